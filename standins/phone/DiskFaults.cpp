@@ -25,6 +25,7 @@ namespace {
 std::atomic<std::int64_t> FreeSpace = -1;  // less than 0 means no limit
 std::atomic<bool> IsFreeSpaceKnown = true;
 std::atomic<bool> IsReadOnly = false;
+std::string FalselyReported;  // renaming a file to this path reports an error, although it succeeds
 std::atomic<int> ReadsToFail = 0;
 std::atomic<bool> OpenFails = true;  // whether ReadsToFail applies to opening files, too
 std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil, SilentUntil;
@@ -235,6 +236,7 @@ void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isKnown) {
     IsFreeSpaceKnown = isKnown;
 }
 void Velmora::Demo::DiskFaults::SetReadOnly(bool isReadOnly) { IsReadOnly = isReadOnly; }
+void Velmora::Demo::DiskFaults::ReportFalseErrorsFor(const std::string& path) { FalselyReported = path; }
 void Velmora::Demo::DiskFaults::FailReads(int count, bool failsOpen) {
     OpenFails = failsOpen;
     ReadsToFail = count;
@@ -296,7 +298,10 @@ int stat(const char* path, struct stat* status) noexcept {
 }
 int rename(const char* from, const char* to) noexcept {
     AddFreeSpace(SizeOf(AT_FDCWD, to));
-    return Rename(from, to);
+    const int result = Rename(from, to);
+    if (FalselyReported != to) return result;
+    errno = EIO;
+    return -1;
 }
 int fsync(int descriptor) {
     const auto lock = LockDisk();

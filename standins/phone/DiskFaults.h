@@ -29,6 +29,9 @@ struct DiskFaults {
     static void SetFreeSpace(std::int64_t bytes, bool isKnown = true);
     // Makes the disk read-only: it refuses all changes, but can be read.
     static void SetReadOnly(bool isReadOnly);
+    // From now on, renaming a file to this path reports an I/O error, although it succeeds. An empty path
+    // stops this.
+    static void ReportFalseErrorsFor(const std::string& path);
     // Lets the next calls that open or read a file fail with an I/O error. `count` is the number of such
     // calls in all threads, so it is only exact for tests that read on one thread. If `failsOpen` is false,
     // files can still be opened, but not read.

@@ -371,6 +371,18 @@ TEST_F(DeviceLife, DownloadsLostAndDamagedFilesAgain) {
     Start();
     EXPECT_TRUE(Logged("up to date"));
 
+    // A pack that the disk does not let the app repair must not stop the patch of all others.
+    Files::Delete(Folder / "data/paks/cars.idx");
+    Files::CreateFolders(Folder /
+                         "data/paks/cars.pakhash");  // deleting this file fails, because it is a folder
+    City["field/kr/1.zvt"] = MadeUpBytes("new", 60'000);
+    Publish("two");
+    Start();
+    EXPECT_EQ(Device.Read(City)["field/kr/1.zvt"], City["field/kr/1.zvt"]) << End.Log;
+    Files::DeleteTree(Folder / "data/paks/cars.pakhash");
+    Start();
+    ExpectAll("once the pack can be repaired");
+
     // Only a repair finds files whose content has changed on the disk.
     FileHandle(pack, FileHandle::Mode::Append).WriteAt(45'000, MadeUpBytes("spoilt", 10));
     Files::Replace(Folder / "data/assets/sound/fx.json", MadeUpBytes("spoilt", 3000));

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <map>
 #include <thread>
 
@@ -122,9 +123,10 @@ TEST(PackStore, IgnoresInvalidEntriesOfAnIndex) {
         EXPECT_EQ(store.Names("cars"), std::vector<std::string>{"cars/good"});
         EXPECT_FALSE(store.AnyGroup("ui"));
         EXPECT_TRUE(store.HasLostFiles());
+        EXPECT_THROW(store.Write("glass/new", Content("glass", 1)), IoException);
+        store.WriteOffLostFiles();
         EXPECT_TRUE(store.Write("glass/new", Content("glass", 1)));
         EXPECT_EQ(Read(store, "glass/new"), Content("glass", 1));
-        store.WriteOffLostFiles();
         EXPECT_TRUE(store.Flush().empty());
         Files::Replace(folder / "cars.pak", "short");
         PackStore(folder.Path).Flush();
@@ -166,6 +168,11 @@ TEST(PackStore, OpensOnlyIfTheDiskCanReadAllPacks) {
     const PackStore store(folder.Path);
     EXPECT_FALSE(store.HasLostFiles());
     for (const char* path : {"cars/a", "ui/b"}) EXPECT_EQ(Read(store, path), Content(path, 1));
+    // A pack without files need not be readable.
+    Files::Replace(folder / "glass.idx", PackIndexWriter(0, 0).Bytes());
+    Files::Replace(folder / "glass.pak", "bytes that belong to no file");
+    std::filesystem::permissions(folder / "glass.pak", std::filesystem::perms::none);
+    EXPECT_FALSE(PackStore(folder.Path).HasLostFiles());
 }
 
 TEST(PackStore, OpensOnAReadOnlyDiskEvenAfterAnInterruptedCompaction) {
@@ -187,6 +194,21 @@ TEST(PackStore, OpensOnAReadOnlyDiskEvenAfterAnInterruptedCompaction) {
     EXPECT_TRUE(store.Flush().empty());
     const PackStore again(folder.Path);
     for (const char* name : {"a", "b"}) EXPECT_EQ(Read(again, std::string("cars/") + name), Content(name, 1));
+}
+
+// If the store forgot the pack, the next file would be written into it, and the old index would return wrong
+// bytes after a restart.
+TEST(PackStore, KeepsAPackThatTheDiskDoesNotDelete) {
+    const TempFolder folder;
+    PackStore store(folder.Path);
+    store.Write("cars/a", Content("a", 1));
+    store.Flush();
+    DiskFaults::SetReadOnly(true);
+    EXPECT_THROW(store.DeletePack("cars"), IoException);
+    DiskFaults::SetReadOnly(false);
+    store.Write("cars/b", Content("b", 1));
+    EXPECT_EQ(Read(store, "cars/a"), Content("a", 1));
+    EXPECT_EQ(Read(PackStore(folder.Path), "cars/a"), Content("a", 1));
 }
 
 TEST(PackStore, ReportsAPackThatIsTooShort) {
@@ -356,6 +378,21 @@ TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {
     DiskFaults::SetFreeSpace(-1);
 }
 
+// Some disks rename a file, but report an error. The store then does not know which pack has the final name.
+TEST(PackStore, ReturnsTheRightFilesAfterACompactionWithAFalseError) {
+    const TempFolder folder;
+    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
+    PackStore store(folder.Path);
+    DiskFaults::ReportFalseErrorsFor(folder / "cars.pak");
+    EXPECT_EQ(store.Compact(), 0);
+    DiskFaults::ReportFalseErrorsFor("");
+    store.Write("cars/c", Content("cars/c", 1));
+    for (const char* name : {"cars/a", "cars/b", "cars/c"}) EXPECT_EQ(Read(store, name), Content(name, 1));
+    EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
+    const PackStore again(folder.Path);
+    for (const char* name : {"cars/a", "cars/b"}) EXPECT_EQ(Read(again, name), Content(name, 1));
+}
+
 TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
     const TempFolder folder;
     MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
@@ -366,6 +403,9 @@ TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
     EXPECT_EQ(log.Last(), "pak: compact cars: pack cars cut short at cars/b");
     EXPECT_EQ(Files::NamesIn(folder.Path), (std::vector<std::string>{"cars.idx", "cars.pak"}));
     EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", 1));
+    // A new index would hide from later starts that a file is lost.
+    EXPECT_EQ(PackStore(folder.Path).Compact(), 0);
+    EXPECT_TRUE(PackStore(folder.Path).HasLostFiles());
 }
 
 // ---- The process is killed at each of its changes to the disk
@@ -399,6 +439,44 @@ TEST(PackStoreKilled, CompactionLosesNothing) {
             }
         }
     }
+}
+
+// The app was killed during a compaction, and the next start cannot change the disk at first.
+TEST(PackStoreKilled, KeepsFlushedFilesAfterAnInterruptedCompaction) {
+    const auto run = [](long change, DiskFaults::Kill kind, bool isPackRenamed, bool compacts) {
+        const TempFolder folder;
+        MakePackOfDeadBytes(folder.Path, {"cars/a"});
+        if (isPackRenamed)
+            Files::Rename(folder / "cars.idx", folder / "cars.idx.new");
+        else
+            Files::Replace(folder / "cars.pak.new", "a part of the copy");
+        const char* const otherIndex = isPackRenamed ? "cars.idx" : "cars.idx.new";
+        Files::Replace(folder / otherIndex, PackIndexWriter(0, 0).Bytes());
+        const auto work = [&] {
+            DiskFaults::SetReadOnly(true);
+            PackStore store(folder.Path);
+            DiskFaults::SetReadOnly(false);
+            store.Write("cars/b", Content("cars/b", 1));
+            if (compacts) store.Compact();
+            if (store.Flush().empty())
+                FileHandle(folder / "flushed", FileHandle::Mode::Write).Write(Content("", 0, 1));
+        };
+        const bool isKilled = RunAndKillAt(change, work, kind);
+        const PackStore store(folder.Path);
+        EXPECT_FALSE(store.HasLostFiles());
+        EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", 1));
+        if (Files::Size(folder / "flushed") > 0 || store.Has("cars/b")) {
+            EXPECT_EQ(Read(store, "cars/b"), Content("cars/b", 1));
+        }
+        return isKilled;
+    };
+    for (const DiskFaults::Kill kind : kinds)
+        for (const bool isPackRenamed : {false, true})
+            for (const bool compacts : {false, true}) {
+                long change = 1;
+                while (run(change, kind, isPackRenamed, compacts)) ++change;
+                EXPECT_GT(change, 5);
+            }
 }
 
 TEST(PackStoreKilled, InstallsAPackWithItsOwnIndex) {

@@ -170,7 +170,12 @@ void DataPatch::CleanUpDisk() {
     }
     if (!DataPak::Store().HasLostFiles()) return;
     DataBundles::ForgetList();
-    DataPak::Store().WriteOffLostFiles();
+    try {
+        DataPak::Store().WriteOffLostFiles();
+    } catch (const IoException& error) {
+        // The store does not change this pack, but all other files can be patched.
+        Log::Warning(fmt::format("patch: {}", error.what()));
+    }
 }
 
 void DataPatch::Migrate() {

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <exception>
+#include <set>
 
 #include "base/Clock.h"
 #include "base/Errors.h"
@@ -12,6 +14,18 @@
 #include "data/store/PathRules.h"
 
 namespace Velmora::World {
+
+// The index of a pack that has neither files nor dead bytes.
+static ByteBuffer EmptyIndex() { return PackIndexWriter(0, 0).Bytes(); }
+
+// Only logs an error if the disk refuses this, because the file then only wastes disk space.
+static void TryDelete(const std::string& path) {
+    try {
+        Files::Delete(path);
+    } catch (const IoException& error) {
+        Log::Warning(fmt::format("pak: {}", error.what()));
+    }
+}
 
 PackStore::PackStore(std::string folder, const DamagedFiles& damaged)
     : _folder(std::move(folder)), _lastFlush(INT64_MIN / 2) {
@@ -43,13 +57,25 @@ std::string PackStore::HashPath(std::string_view group) const {
 
 // ---- Loading
 
+// Whether a compaction was interrupted after renaming the new pack, and before renaming its index.
+//
+// `names` must come from a list of the folder. Files::Exists would guess if the disk cannot tell, and a wrong
+// index would damage all files of the pack.
+static bool IsIndexStillNew(const std::string& group, const std::vector<std::string>& names) {
+    return std::ranges::binary_search(names, group + ".idx.new") &&
+           !std::ranges::binary_search(names, group + ".pak.new");
+}
+
 void PackStore::LoadPack(const std::string& group, const std::vector<std::string>& names,
                          const DamagedFiles& damaged) {
+    const auto has = [&](const char* ending) { return std::ranges::binary_search(names, group + ending); };
     Pack& pack = GetOrAddPack(group);
     const std::scoped_lock writing(pack.WriteMutex);
-    const std::string indexPath = FinishCompaction(group, names);
+    pack.MayHaveLeftovers = has(".pak.new") || has(".idx.new");
+    const char* const indexEnding = IsIndexStillNew(group, names) ? ".idx.new" : ".idx";
     ByteBuffer index;  // stays empty, and therefore invalid, if the index is missing or damaged
-    if (!indexPath.empty()) damaged.TryRead([&] { index = Files::ReadAll(indexPath); });
+    if (has(indexEnding))
+        damaged.TryRead([&] { index = Files::ReadAll(Files::Join(_folder, group + indexEnding)); });
     std::shared_ptr<FileHandle> file;
     std::int64_t length = 0;
     const auto open = [&] {
@@ -58,7 +84,13 @@ void PackStore::LoadPack(const std::string& group, const std::vector<std::string
         length = opened->Size();
         file = std::move(opened);
     };
-    if (std::ranges::binary_search(names, group + ".pak") && !damaged.TryRead(open)) NoteLostFiles(group);
+    if (index == EmptyIndex()) {
+        // Do not open the pack, because it may be a damaged one that the disk could not delete.
+        if (has(".pak")) TryDelete(PakPath(group));
+    } else if (has(".pak") && !damaged.TryRead(open)) {
+        pack.HasLostFiles = true;
+    }
+    TryFinishCompaction(pack);
     UsePack(pack, std::move(file), length, index);
 }
 
@@ -71,21 +103,26 @@ void PackStore::UsePack(Pack& pack, std::shared_ptr<FileHandle> file, std::int64
         pack.Length = length;
         ReadIndex(pack, index);
     } catch (const std::exception& error) {
-        NoteLostFiles(pack.Name);
+        pack.HasLostFiles = true;
         return Log::Warning(fmt::format("pak: index {}: {} - its files come again with the next patch",
                                         pack.Name, error.what()));
     }
-    if (pack.Length < length) TryTruncate(pack);
+    if (pack.Length < length && !pack.HasLostFiles) TryTruncate(pack);
+}
+
+void PackStore::PrepareChange(Pack& pack) {
+    if (pack.HasLostFiles) throw IoException(fmt::format("pack {} has lost files", pack.Name));
+    FinishCompaction(pack);
 }
 
 void PackStore::OpenForWriting(Pack& pack) {
+    PrepareChange(pack);
     if (pack.IsWritable) return;
     if (!_isListed) throw IoException(fmt::format("cannot tell which packs are in {}", _folder));
     const bool isNew = !pack.File;
-    // Create an empty index before the pack. A pack without an index would count as damaged if the app were
-    // killed now.
-    if (isNew && Files::Size(IdxPath(pack.Name)) < 0)
-        Files::Replace(IdxPath(pack.Name), PackIndexWriter(0, 0).Bytes());
+    // Save an empty index before creating the pack. If the app were killed now, a pack without an index would
+    // count as damaged, and the index of a deleted pack would return the wrong bytes.
+    if (isNew) Files::Replace(IdxPath(pack.Name), EmptyIndex());
     auto file = std::make_shared<FileHandle>(PakPath(pack.Name),
                                              isNew ? FileHandle::Mode::Write : FileHandle::Mode::Append);
     std::unique_lock lock(_mutex);
@@ -103,33 +140,28 @@ void PackStore::TryTruncate(Pack& pack) {
     }
 }
 
-// While the new pack still has its temporary name, the old pack and index are valid, so the new ones are
-// deleted. If only the new index has a temporary name, the new pack is already in place, and the new index
-// must replace the old one. If the disk refuses these changes, they wait until a later start.
-//
-// The names must come from a list of the folder. Files::Exists would guess if the disk cannot tell, and a
-// wrong index would damage all files of the pack.
-std::string PackStore::FinishCompaction(const std::string& group,
-                                        const std::vector<std::string>& names) const {
-    const auto has = [&names](const std::string& name) { return std::ranges::binary_search(names, name); };
-    const std::string index = IdxPath(group);
-    const std::string newIndex = index + ".new";
-    const std::string newPack = PakPath(group) + ".new";
-    const bool isUndone = has(group + ".pak.new");
-    const bool isCompleted = !isUndone && has(group + ".idx.new");
+void PackStore::FinishCompaction(Pack& pack) {
+    if (!pack.MayHaveLeftovers) return;
+    const std::string index = IdxPath(pack.Name);
+    if (IsIndexStillNew(pack.Name, Files::NamesIn(_folder))) {
+        Files::SyncFolder(_folder);  // the pack's new name must be safe on the disk first
+        Files::Rename(index + ".new", index);
+    } else {
+        // As long as the new pack exists, its index does not count, so delete the pack last.
+        Files::Delete(index + ".new");
+        Files::SyncFolder(_folder);
+        Files::Delete(PakPath(pack.Name) + ".new");
+    }
+    Files::SyncFolder(_folder);
+    pack.MayHaveLeftovers = false;
+}
+
+void PackStore::TryFinishCompaction(Pack& pack) {
     try {
-        if (isUndone) {
-            Files::Delete(newIndex);
-            Files::SyncFolder(_folder);
-            Files::Delete(newPack);
-        } else if (isCompleted) {
-            Files::Rename(newIndex, index);
-        }
+        FinishCompaction(pack);
     } catch (const IoException& error) {
         Log::Warning(fmt::format("pak: {}", error.what()));
-        if (isCompleted) return newIndex;
     }
-    return isCompleted || has(group + ".idx") ? index : "";
 }
 
 void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
@@ -141,7 +173,7 @@ void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
         if (!IsSafePath(entry.Path))
             ++unsafePaths;
         else if (!pack.File || entry.Offset < 0 || entry.Size < 0 || entry.Size > pack.Length - entry.Offset)
-            NoteLostFiles(pack.Name);  // the pack is missing, or too short for this file
+            pack.HasLostFiles = true;  // the pack is missing, or too short for this file
         else {
             AddEntry(entry.Path, pack, entry.Offset, entry.Size);
             end = std::max(end, entry.Offset + entry.Size);
@@ -213,7 +245,8 @@ void PackStore::UnloadPack(Pack& pack) {
     pack.File.reset();
     pack.Length = pack.Dead = 0;
     pack.SavedChanges = pack.Changes;
-    pack.SyncFailed = pack.IsWritable = false;
+    pack.SyncFailed = pack.IsWritable = pack.MayHaveLeftovers = false;
+    pack.HasLostFiles = false;
 }
 
 // ---- Reading
@@ -223,9 +256,8 @@ std::optional<PackStore::Location> PackStore::Locate(std::string_view path) cons
     const auto found = _index.find(path);
     if (found == _index.end()) return std::nullopt;
     const Entry& entry = found->second;
-    const Pack& pack = *entry.Owner;
     // The file handle and the offset must be read under the same lock, because a compaction changes both.
-    return Location{pack.File, pack.Name, entry.Offset, entry.Size, pack.Length};
+    return Location{entry.Owner->File, entry.Owner, entry.Offset, entry.Size, entry.Owner->Length};
 }
 
 std::int64_t PackStore::SizeOf(std::string_view path) const {
@@ -254,8 +286,8 @@ bool PackStore::Read(std::string_view path, ByteBuffer& into) const {
     if (!found) return false;
     into.resize(static_cast<std::size_t>(found->Size));
     if (found->File->ReadAt(found->Offset, into) < into.size()) {
-        NoteLostFiles(found->Group);
-        throw IoException(fmt::format("{}: pack {} ends at {} before {}", path, found->Group,
+        found->Owner->HasLostFiles = true;
+        throw IoException(fmt::format("{}: pack {} ends at {} before {}", path, found->Owner->Name,
                                       found->PackLength, found->Offset + found->Size));
     }
     return true;
@@ -295,11 +327,7 @@ bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes
 
 bool PackStore::WriteFile(std::string_view path, const std::string& file) {
     if (!GroupFor(path) || !Write(path, Files::ReadAll(file))) return false;
-    try {
-        Files::Delete(file);
-    } catch (const IoException&) {
-        // The file could not be deleted. It only wastes disk space.
-    }
+    TryDelete(file);
     return true;
 }
 
@@ -341,6 +369,7 @@ bool PackStore::SaveIndex(Pack& pack) {
         index = writer.Bytes();
     }
     try {
+        PrepareChange(pack);
         if (pack.SyncFailed) throw IoException("the disk lost bytes of its pack");
         if (pack.File) {
             // Stays true if Sync throws: a second sync would succeed although the first one has lost bytes.
@@ -348,15 +377,7 @@ bool PackStore::SaveIndex(Pack& pack) {
             pack.File->Sync();
             pack.SyncFailed = false;
         }
-        const std::string path = IdxPath(pack.Name);
-        const std::string compacted = path + ".new";
-        // If a compaction could not rename its new index, the old index does not match the pack any more.
-        if (Files::Exists(compacted)) {
-            Files::Replace(compacted, index);
-            Files::Rename(compacted, path);
-        } else {
-            Files::Replace(path, index);
-        }
+        Files::Replace(IdxPath(pack.Name), index);
     } catch (const IoException& error) {
         Log::Warning(fmt::format("pak: index {}: {}", pack.Name, error.what()));
         return false;
@@ -376,7 +397,7 @@ void PackStore::InstallPack(const std::string& group, const std::string& packPat
     const std::int64_t length = file->Size();
     Pack& pack = GetOrAddPack(group);
     std::scoped_lock writing(pack.WriteMutex);
-    DeleteIndex(pack);
+    DeleteFilesOf(pack);
     Files::Rename(packPath, PakPath(group));
     Files::Rename(newIndex, IdxPath(group));
     Files::SyncFolder(_folder);
@@ -386,59 +407,54 @@ void PackStore::InstallPack(const std::string& group, const std::string& packPat
 void PackStore::DeletePack(const std::string& group) {
     Pack& pack = GetOrAddPack(group);
     std::scoped_lock writing(pack.WriteMutex);
-    DeleteIndex(pack);
-    Files::Delete(PakPath(group));
+    DeleteFilesOf(pack);
 }
 
-// Call this before replacing or deleting a pack, so that an old index can never refer to a new pack.
-void PackStore::DeleteIndex(Pack& pack) {
+void PackStore::DeleteFilesOf(Pack& pack) {
     {
+        // If the disk deletes the index but not the pack, the next Flush saves the index again.
         std::unique_lock lock(_mutex);
-        UnloadPack(pack);
+        ++pack.Changes;
     }
-    for (const std::string& file :
-         {HashPath(pack.Name), IdxPath(pack.Name), IdxPath(pack.Name) + ".new", PakPath(pack.Name) + ".new"})
+    const std::string pak = PakPath(pack.Name);
+    const std::string index = IdxPath(pack.Name);
+    // In this order, there is never an index that belongs to another pack.
+    for (const std::string& file : {HashPath(pack.Name), index, index + ".new", pak + ".new", pak})
         Files::Delete(file);
     Files::SyncFolder(_folder);
+    std::unique_lock lock(_mutex);
+    UnloadPack(pack);
 }
 
 // ---- Lost files
 
-void PackStore::NoteLostFiles(std::string_view group) const {
-    std::scoped_lock lock(_lostMutex);
-    _packsWithLostFiles.emplace(group);
-}
-
 bool PackStore::HasLostFiles() const {
-    std::scoped_lock lock(_lostMutex);
-    return !_packsWithLostFiles.empty();
+    std::shared_lock lock(_mutex);
+    return std::ranges::any_of(_packs, [](const auto& pack) { return pack.second->HasLostFiles.load(); });
 }
 
 void PackStore::WriteOffLostFiles() {
-    std::set<std::string, std::less<>> lost;
-    {
-        std::scoped_lock lock(_lostMutex);
-        lost.swap(_packsWithLostFiles);
-    }
-    try {
-        for (const std::string& group : lost) {
-            Pack& pack = GetOrAddPack(group);
-            std::scoped_lock writing(pack.WriteMutex);
+    std::exception_ptr lastError;
+    for (Pack* pack : AllPacks()) {
+        std::scoped_lock writing(pack->WriteMutex);
+        if (!pack->HasLostFiles.exchange(false)) continue;
+        try {
             // The pack no longer has the bytes of the server's pack, even if it gets the same length again.
-            Files::Delete(HashPath(group));
-            if (!pack.File) Files::Delete(PakPath(group));
+            Files::Delete(HashPath(pack->Name));
             {
                 std::unique_lock lock(_mutex);
-                RecountDeadBytes(pack);
-                ++pack.Changes;
+                RecountDeadBytes(*pack);
+                ++pack->Changes;
             }
-            if (!SaveIndex(pack)) throw IoException(fmt::format("pack {} is not safe on the disk", group));
+            if (!SaveIndex(*pack))
+                throw IoException(fmt::format("pack {} is not safe on the disk", pack->Name));
+            if (!pack->File) TryDelete(PakPath(pack->Name));
+        } catch (const IoException&) {
+            pack->HasLostFiles = true;
+            lastError = std::current_exception();
         }
-    } catch (const IoException&) {
-        std::scoped_lock lock(_lostMutex);
-        _packsWithLostFiles.merge(lost);
-        throw;
     }
+    if (lastError) std::rethrow_exception(lastError);
 }
 
 std::string PackStore::Summary() const {

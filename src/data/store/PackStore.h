@@ -6,6 +6,10 @@
 //
 // Flush saves the indexes, and only after the bytes that they refer to are safe on the disk. So the index
 // always matches its pack, even if the app is killed or the phone loses power.
+//
+// Compact writes a new pack "G.pak.new" with its index "G.idx.new", and then removes ".new" from both names,
+// the pack's first. So if the app is killed, "G.idx.new" is the index of "G.pak" if there is no "G.pak.new";
+// otherwise "G.idx" is. A pack is only changed after such leftovers are gone.
 #pragma once
 
 #include <atomic>
@@ -14,7 +18,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <shared_mutex>
 #include <string>
 #include <unordered_map>
@@ -64,7 +67,8 @@ class PackStore {
     // ---- Writing
 
     // Adds or replaces a file. Returns false if files with this path are not stored in packs. Throws an
-    // IoException if the disk cannot write the bytes; an older version of the file is then kept.
+    // IoException if the disk cannot write the bytes, or if the pack has lost files; an older version of the
+    // file is then kept.
     bool Write(std::string_view path, std::span<const std::uint8_t> bytes);
     // Like Write, with the content of another file on the disk, which is deleted afterwards.
     bool WriteFile(std::string_view path, const std::string& file);
@@ -87,12 +91,13 @@ class PackStore {
 
     // ---- Lost files: an index lists them, but their pack was cut short, or the pack or its index is damaged
 
-    // Whether lost files were found since the last call of WriteOffLostFiles.
+    // Whether any pack has lost files that were not written off. Until that is done, the store neither writes
+    // to this pack nor compacts it, because only its old index shows the next start that files are missing.
     bool HasLostFiles() const;
     // Saves the indexes of the damaged packs. They no longer list the files that were already lost when the
-    // pack was loaded. Deletes packs that cannot be read. Call this before writing to the store: otherwise
-    // new files could be written where the lost ones were, and the old index would return the wrong bytes
-    // after a restart. Throws an IoException if an index cannot be saved.
+    // pack was loaded. Deletes packs that cannot be read. Before this call, make sure that the lost files
+    // will be downloaded again. Throws an IoException if an index cannot be saved; the lost files of the
+    // other packs are written off all the same.
     void WriteOffLostFiles();
 
     // ---- Upkeep (PackUpkeep.cpp)
@@ -133,8 +138,10 @@ class PackStore {
 
         std::shared_ptr<FileHandle> File;  // null if the group has no pack yet, or a damaged one
         bool IsWritable = false;           // whether File can also be written
-        std::int64_t Length = 0;           // the offset at which the next file will be written
-        std::int64_t Dead = 0;             // the number of dead bytes
+        bool MayHaveLeftovers = false;     // whether the disk may have files of an unfinished compaction
+        std::atomic<bool> HasLostFiles = false;  // whether files are lost and not written off yet
+        std::int64_t Length = 0;                 // the offset at which the next file will be written
+        std::int64_t Dead = 0;                   // the number of dead bytes
         std::vector<Index::value_type*> Files;
         std::uint64_t Changes = 0;       // counts the changes of the index in memory
         std::uint64_t SavedChanges = 0;  // the value of Changes when the index was saved last
@@ -142,7 +149,7 @@ class PackStore {
     };
     struct Location {
         std::shared_ptr<const FileHandle> File;
-        std::string_view Group;
+        Pack* Owner;
         std::int64_t Offset, Size, PackLength;
     };
 
@@ -152,13 +159,8 @@ class PackStore {
     // Loads the index of a pack and opens the pack. `names` are the files in the folder, in order.
     void LoadPack(const std::string& group, const std::vector<std::string>& names,
                   const DamagedFiles& damaged);
-    // Completes or undoes a compaction during which the app was killed. Returns the path of the index that
-    // matches the pack, or an empty text if there is none.
-    std::string FinishCompaction(const std::string& group, const std::vector<std::string>& names) const;
     // Where the bytes of a file are, or nothing if the store does not have it.
     std::optional<Location> Locate(std::string_view path) const;
-    // Notes for HasLostFiles that this group has lost files.
-    void NoteLostFiles(std::string_view group) const;
     Pack& GetOrAddPack(const std::string& group);
     std::vector<Pack*> AllPacks() const;
 
@@ -168,12 +170,21 @@ class PackStore {
     // file.
     void UsePack(Pack& pack, std::shared_ptr<FileHandle> file, std::int64_t length,
                  std::span<const std::uint8_t> index);
+    // Completes or undoes an interrupted compaction. Afterwards, "G.idx" is the index of "G.pak", also after
+    // a loss of power. Throws an IoException if the disk refuses this.
+    void FinishCompaction(Pack& pack);
+    // Like FinishCompaction, but only logs errors.
+    void TryFinishCompaction(Pack& pack);
+    // Call this before writing to a pack or saving its index. Throws an IoException if the pack has lost
+    // files, or an interrupted compaction that cannot be finished now.
+    void PrepareChange(Pack& pack);
     // Makes sure that the pack can be written. Creates it if the group has none.
     void OpenForWriting(Pack& pack);
     // Cuts off the bytes after Pack::Length to free disk space.
     void TryTruncate(Pack& pack);
-    // Removes all files of a pack from the store, and deletes its index from the disk.
-    void DeleteIndex(Pack& pack);
+    // Deletes a pack with its index from the disk and from the store. If the disk refuses this, throws an
+    // IoException, and the store keeps the pack.
+    void DeleteFilesOf(Pack& pack);
     // Returns false if the disk could not save the pack or its index.
     bool SaveIndex(Pack& pack);
     // Rewrites a pack without its dead bytes, and returns their number.
@@ -200,8 +211,6 @@ class PackStore {
     Index _index;
     // Packs are never removed from this map, so pointers to them stay valid.
     std::map<std::string, std::unique_ptr<Pack>, std::less<>> _packs;
-    mutable std::mutex _lostMutex;
-    mutable std::set<std::string, std::less<>> _packsWithLostFiles;
     std::atomic<std::int64_t> _lastFlush;  // when Flush ran last, by Clock::Milliseconds
 };
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 #include "base/Errors.h"
 #include "base/Log.h"
@@ -17,6 +18,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
     constexpr std::int64_t fewestDeadBytes = 32 << 20;
     std::int64_t saved = 0;
     for (Pack* pack : AllPacks()) {
+        if (pack->HasLostFiles) continue;
         std::int64_t neededSpace;
         {
             std::shared_lock lock(_mutex);
@@ -31,11 +33,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
             saved += CompactPack(*pack);
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: compact {}: {}", pack->Name, error.what()));
-            try {
-                FinishCompaction(pack->Name, Files::NamesIn(_folder));
-            } catch (const IoException&) {
-                // The disk cannot list the folder now. The next start deletes the copy.
-            }
+            TryFinishCompaction(*pack);  // deletes the copy
             break;
         }
     }
@@ -46,6 +44,8 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
 // Renaming the new pack is the moment that counts: before it, the old pack and the old index are valid; after
 // it, the new ones are, even if the app is killed before the index is renamed.
 std::int64_t PackStore::CompactPack(Pack& pack) {
+    OpenForWriting(pack);  // also finishes an earlier compaction, whose index may be the only valid one
+    pack.MayHaveLeftovers = true;
     struct Move {
         std::string Path;
         std::int64_t From, To, Size;
@@ -72,7 +72,7 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
             const std::size_t count = pack.File->ReadAt(
                 move.From + done, std::span(buffer).first(static_cast<std::size_t>(wanted)));
             if (count == 0) {
-                NoteLostFiles(pack.Name);
+                pack.HasLostFiles = true;
                 throw IoException(fmt::format("pack {} cut short at {}", pack.Name, move.Path));
             }
             copy->Write(std::span(buffer).first(count));
@@ -83,6 +83,8 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
     }
     copy->Sync();
     Files::Delete(HashPath(pack.Name));
+    Files::SyncFolder(
+        _folder);  // after a loss of power, the new index must not be there without the new pack
     Files::Replace(IdxPath(pack.Name) + ".new", index.Bytes());
     try {
         Files::Rename(newPath, path);
@@ -97,7 +99,6 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
     {
         std::unique_lock lock(_mutex);
         pack.File = std::move(copy);
-        pack.IsWritable = true;
         pack.Length = pack.Dead = length;
         for (const Move& move : moves) {
             const auto file = _index.find(move.Path);
