@@ -28,6 +28,7 @@ namespace {
 bool CanRead(const std::string& path) {
     const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (descriptor < 0) return false;
+    fdatasync(descriptor);  // because the system keeps bytes in its cache until they are on the disk
     posix_fadvise(descriptor, 0, 0, POSIX_FADV_DONTNEED);
     char firstByte;
     const bool canRead = pread(descriptor, &firstByte, 1, 0) == 1;

@@ -110,7 +110,9 @@ void UpdateV2::Check::RunSteps() {
 
 void UpdateV2::Check::WaitForDisk() {
     Files::AskUntilAnswered(_inputs.Root, _stop, [this](const DamagedFiles& damaged) {
-        damaged.TryRead([this] { Files::Size(_stateFile); });
+        damaged.TryRead([this] {
+            if (Files::Size(_stateFile) >= 0) Files::ReadAll(_stateFile);
+        });
         damaged.TryRead([this] { Files::NamesIn(_folder); });
     });
 }

@@ -119,7 +119,9 @@ class IncomingFile {
     bool Store() {
         const std::string used = _isPacked ? DataPak::Store().PakPath(*DataPak::Group(_path)) : PartPath();
         Files::AskUntilAnswered(Platform::App::DataFolder, _stop, [&used](const DamagedFiles& damaged) {
-            damaged.TryRead([&used] { Files::Size(used); });
+            damaged.TryRead([&used] {
+                if (Files::Size(used) >= 0) FileHandle(used, FileHandle::Mode::Read);
+            });
         });
         Try([&] {
             if (_inMemory)
