@@ -1,5 +1,6 @@
 #include "standins/phone/DiskFaults.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/sendfile.h>
 #include <sys/stat.h>
@@ -279,7 +280,7 @@ ssize_t pread(int descriptor, void* bytes, size_t size, off_t position) {
     if (IsSilent(descriptor) || MustReadFail()) return -1;
     return Call(SYS_pread64, descriptor, bytes, size, position);
 }
-// The C++ library calls this function to list a folder.
+// To list a folder, the C++ library of g++ calls openat, and that of clang opendir.
 int openat(int folder, const char* path, int flags, ...) {
     va_list more;
     va_start(more, flags);
@@ -287,6 +288,10 @@ int openat(int folder, const char* path, int flags, ...) {
     va_end(more);
     if ((flags & O_DIRECTORY) && (IsSilent(path) || IsDamaged(path))) return -1;
     return static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
+}
+DIR* opendir(const char* path) {
+    const int folder = openat(AT_FDCWD, path, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    return folder < 0 ? nullptr : fdopendir(folder);
 }
 int stat(const char* path, struct stat* status) noexcept {
     if (IsSilent(path) || IsDamaged(path)) return -1;
