@@ -85,7 +85,8 @@ void PackStore::LoadPack(const std::string& group, const std::vector<std::string
         file = std::move(opened);
     };
     if (index == EmptyIndex()) {
-        // Do not open the pack, because it may be a damaged one that the disk could not delete.
+        // The pack has no files, so delete it without opening it: it may be a damaged one that the disk could
+        // not delete before.
         if (has(".pak")) TryDelete(PakPath(group));
     } else if (has(".pak") && !damaged.TryRead(open)) {
         pack.HasLostFiles = true;
