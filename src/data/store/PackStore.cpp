@@ -18,10 +18,11 @@ namespace Velmora::World {
 // The index of a pack that has neither files nor dead bytes.
 static ByteBuffer EmptyIndex() { return PackIndexWriter(0, 0).Bytes(); }
 
-// Only logs an error if the disk refuses this, because the file then only wastes disk space.
-static void TryDelete(const std::string& path) {
+// Calls change(), which changes the disk. If the disk refuses that, only logs the error, because the store
+// works without this change.
+template <class F> static void Try(F change) {
     try {
-        Files::Delete(path);
+        change();
     } catch (const IoException& error) {
         Log::Warning(fmt::format("pak: {}", error.what()));
     }
@@ -37,12 +38,7 @@ PackStore::PackStore(std::string folder, const DamagedFiles& damaged)
     for (const std::string& name : names)
         if (name.ends_with(".idx") || name.ends_with(".pak")) groups.insert(name.substr(0, name.size() - 4));
     for (const std::string& group : groups) LoadPack(group, names, damaged);
-    if (!names.empty()) return;
-    try {
-        Files::CreateFolders(_folder);
-    } catch (const IoException& error) {
-        Log::Warning(fmt::format("pak: {}", error.what()));
-    }
+    if (names.empty()) Try([this] { Files::CreateFolders(_folder); });
 }
 
 std::string PackStore::PakPath(std::string_view group) const {
@@ -87,7 +83,7 @@ void PackStore::LoadPack(const std::string& group, const std::vector<std::string
     if (index == EmptyIndex()) {
         // The pack has no files, so delete it without opening it: it may be a damaged one that the disk could
         // not delete before.
-        if (has(".pak")) TryDelete(PakPath(group));
+        if (has(".pak")) Try([&] { Files::Delete(PakPath(group)); });
     } else if (has(".pak") && !damaged.TryRead(open)) {
         pack.HasLostFiles = true;
     }
@@ -133,12 +129,10 @@ void PackStore::OpenForWriting(Pack& pack) {
 
 // It does no harm if this fails, because the next file overwrites the bytes.
 void PackStore::TryTruncate(Pack& pack) {
-    try {
+    Try([&] {
         OpenForWriting(pack);
         pack.File->Truncate(pack.Length);
-    } catch (const IoException& error) {
-        Log::Warning(fmt::format("pak: {}", error.what()));
-    }
+    });
 }
 
 void PackStore::FinishCompaction(Pack& pack) {
@@ -158,11 +152,7 @@ void PackStore::FinishCompaction(Pack& pack) {
 }
 
 void PackStore::TryFinishCompaction(Pack& pack) {
-    try {
-        FinishCompaction(pack);
-    } catch (const IoException& error) {
-        Log::Warning(fmt::format("pak: {}", error.what()));
-    }
+    Try([&] { FinishCompaction(pack); });
 }
 
 void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
@@ -328,7 +318,7 @@ bool PackStore::Write(std::string_view path, std::span<const std::uint8_t> bytes
 
 bool PackStore::WriteFile(std::string_view path, const std::string& file) {
     if (!GroupFor(path) || !Write(path, Files::ReadAll(file))) return false;
-    TryDelete(file);
+    Try([&] { Files::Delete(file); });
     return true;
 }
 
@@ -449,7 +439,7 @@ void PackStore::WriteOffLostFiles() {
             }
             if (!SaveIndex(*pack))
                 throw IoException(fmt::format("pack {} is not safe on the disk", pack->Name));
-            if (!pack->File) TryDelete(PakPath(pack->Name));
+            if (!pack->File) Try([&] { Files::Delete(PakPath(pack->Name)); });
         } catch (const IoException&) {
             pack->HasLostFiles = true;
             lastError = std::current_exception();
