@@ -5,6 +5,8 @@
 #include <spawn.h>
 #include <sys/wait.h>
 
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
@@ -29,6 +31,9 @@ namespace {
 
 // The first argument of the child processes.
 constexpr const char* ChildMark = "--as-phone";
+
+// Set by the signal with which the parent process closes the app.
+std::atomic<bool> isClosed = false;
 
 // Prints the progress screen as a line of text: immediately if its title changes, otherwise a few times a
 // second.
@@ -66,6 +71,7 @@ class Starter : public Platform::Component {
 int RunApp(const std::string& folder, const std::string& server, const std::string& pin,
            const Phone::Start& start) {
     using World::DataPatch, World::DataStart, World::DataUnpack;
+    std::signal(SIGTERM, [](int) { isClosed = true; });
     Settings::DataServerPin = pin;
     Platform::App::DataFolder = folder + "/data";
     Platform::App::CommandLine = {"game"};
@@ -98,7 +104,7 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     Platform::Scenes::Load(boot);
     const std::int64_t closing =
         start.CloseAfterMs < 0 ? INT64_MAX : Clock::Milliseconds() + start.CloseAfterMs;
-    while (!canPlay && Clock::Milliseconds() < closing) {
+    while (!canPlay && !isClosed && Clock::Milliseconds() < closing) {
         if (Clock::Milliseconds() > 60'000) return 2;
         if (start.IsShown)
             Platform::Frame::Run();
@@ -155,7 +161,10 @@ Phone::End Phone::Run(const DataServer& server, const Start& start) const {
     pid_t process = 0;
     int status = -1;
     if (posix_spawn(&process, "/proc/self/exe", &actions, nullptr, arguments.data(), environment.data()) == 0)
-        waitpid(process, &status, 0);
+        while (waitpid(process, &status, start.CloseWhen ? WNOHANG : 0) == 0) {
+            if (start.CloseWhen()) kill(process, SIGTERM);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
     posix_spawn_file_actions_destroy(&actions);
     const int code = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
     return {code, code == DiskFaults::Killed, Files::ReadText(log)};

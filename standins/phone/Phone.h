@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -26,6 +27,8 @@ class Phone {
         int CloseAfterMs = -1;         // when the player closes the app; less than 0 means never
         int FailLookUpsMs = 0;         // for how long the disk cannot say which files exist
         int FailAllButChangesMs = 0;   // for how long the disk only accepts changes
+        // The player closes the app as soon as this returns true.
+        std::function<bool()> CloseWhen = {};
     };
     // How a start of the app ended.
     struct End {

@@ -4,7 +4,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
+#include <functional>
+#include <memory>
 
 #include "base/Errors.h"
 #include "base/Random.h"
@@ -60,6 +63,14 @@ struct DeviceLife : testing::Test {
         Server.TakeSentBytes();
         Start({.FreeSpace = freeSpace});
         return Server.TakeSentBytes();
+    }
+    // For Phone::Start::CloseWhen: whether this many tries of the first download have failed.
+    std::function<bool()> HasFailed(int tries) {
+        const auto reports = std::make_shared<std::atomic<int>>(0);  // the app sends one after each try
+        Server.ChangeResponses([reports](const std::string& path, DataServer::Response&) {
+            *reports += path.starts_with("/perf");
+        });
+        return [reports, tries] { return *reports >= tries; };
     }
     // Starts the app and returns the texts of its progress screen.
     std::string StartAndReadScreen(Phone::Start start) {
@@ -234,7 +245,7 @@ TEST_F(DeviceLife, DownloadsNothingIfTheGameDoesNotFitOnTheDisk) {
     for (const char* group : {"cars", "lamps", "tree"})
         City[fmt::format("{}/big", group)] = MadeUpBytes(group, 1'000'000);
     Publish("one");
-    const std::string shown = StartAndReadScreen({.FreeSpace = 5'000'000, .CloseAfterMs = 8000});
+    const std::string shown = StartAndReadScreen({.FreeSpace = 5'000'000, .CloseWhen = HasFailed(2)});
     EXPECT_NE(shown.find("กรุณาเพิ่มพื้นที่ว่างอีก 2 MB"), std::string::npos) << shown;
     EXPECT_LT(Server.TakeSentBytes(), 10'000);
     EXPECT_EQ(UsedSpace(), 0);
@@ -279,7 +290,7 @@ TEST_F(DeviceLife, DoesNotDownloadAPackAgainIfOnlyItsIndexDidNotFit) {
     for (int i = 0; i < 100; ++i) City[fmt::format("field/kr/{:0>240}.zvt", i)] = {};
     Publish("one");
     // The pack fits on the disk, but its index does not.
-    Start({.FreeSpace = 2'095'000, .IsFreeSpaceKnown = false, .CloseAfterMs = 2000});
+    Start({.FreeSpace = 2'095'000, .IsFreeSpaceKnown = false, .CloseWhen = HasFailed(1)});
     EXPECT_LT(StartWithFreeSpace(2'300'000 - UsedSpace()), 200'000);
     ExpectAll("once there is enough space for the rest");
 }
@@ -406,7 +417,7 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskCannotSayWhichFilesExist) {
     const DataServer::FileMap before = FilesOfTheApp();
     Start({.FreeSpace = 500'000, .CloseAfterMs = 2000, .FailLookUpsMs = 60'000});
     EXPECT_TRUE(FilesOfTheApp() == before) << End.Log;  // the start has waited
-    Start({.FreeSpace = 500'000, .CloseAfterMs = 8000, .FailLookUpsMs = 500});
+    Start({.FreeSpace = 500'000, .FailLookUpsMs = 500});
     EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;
     ExpectAll("after the disk has failed for a moment");
 }
