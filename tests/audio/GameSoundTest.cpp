@@ -119,9 +119,17 @@ TEST_F(GameSoundTest, PlaysFilesThatTheDiskCouldNotReadAtFirst) {
     Destroy(car);
 }
 
-TEST_F(GameSoundTest, StartsTheAmbienceWhenTheDiskCanReadItsTableAgain) {
-    Demo::DiskFaults::FailReads(1 << 30);
+TEST_F(GameSoundTest, StartsTheAmbienceWhenTheDiskAnswersAgain) {
+    Demo::DiskFaults::FailReads(1 << 30);  // before the table has been read
     GameSound::Ambience("rain");
+    Demo::DiskFaults::FailReads(0);
+    EXPECT_TRUE(RunUntil([] { return !_isSilent; }));
+
+    GameSound::Ambience(std::nullopt);
+    EXPECT_TRUE(RunUntil([] { return _isSilent; }));
+    Demo::DiskFaults::FailReads(1 << 30);  // while the loaded file starts
+    GameSound::Ambience("rain");
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("rain.ogg") > 0; }));
     Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(RunUntil([] { return !_isSilent; }));
 }
@@ -149,9 +157,8 @@ TEST_F(GameSoundTest, PlaysMusicAgainWhenTheDiskAnswers) {
     EXPECT_TRUE(RunUntil(isHeard));
     EXPECT_TRUE(RunUntil([this] { return _log.Count("music 'A'") > 0 && _log.Count("music 'B'") > 0; }));
 
-    Demo::DiskFaults::FailReads(1 << 30);  // while loaded songs start
-    EXPECT_TRUE(RunUntil(
-        [this] { return _log.Count("a.ogg: cannot open") > 0 && _log.Count("}.ogg: cannot open") > 0; }));
+    Demo::DiskFaults::FailReads(1 << 30);  // while a loaded song starts
+    EXPECT_TRUE(RunUntil([this] { return _isSilent && _log.Count("waiting for it") > 0; }));
     Demo::DiskFaults::FailReads(0);
     EXPECT_TRUE(RunUntil(isHeard));
 }

@@ -62,7 +62,7 @@ void ReadAhead::ReadBlocks(const std::stop_token& stop) try {
     constexpr std::size_t framesInABlock = 8192;
     // The folder above the sound's own one, which may contain no other file.
     const std::string folder = Files::Parent(Files::Parent(_path));
-    auto stream = _open();
+    std::unique_ptr<SoundStream> stream;
     std::int64_t position = 0;  // the sample frame at which the next block starts
     const auto seekTo = [&](std::int64_t frame) {
         position = frame;
@@ -73,7 +73,7 @@ void ReadAhead::ReadBlocks(const std::stop_token& stop) try {
         auto current = std::exchange(stream, nullptr);
         if (!current) {
             current = _open();
-            current->Seek(position);
+            if (position > 0) current->Seek(position);
         }
         const std::size_t frames = current->Read(block.Samples).value_or(0);
         block.Length = frames * _channels;

@@ -1,6 +1,6 @@
 // Decodes a sound on a thread of its own while it plays, some blocks ahead, so that the sound thread never
-// waits for the disk. If the disk does not answer in the middle of the sound, there is silence until it does.
-// After the end of the sound it continues with the start, so that a loop has no gap.
+// waits for the disk. If the disk does not answer, there is silence until it does. After the end of the sound
+// it continues with the start, so that a loop has no gap.
 #pragma once
 
 #include <array>
@@ -18,8 +18,8 @@ namespace Velmora::Platform {
 class ReadAhead final : public SoundStream {
   public:
     using Opener = std::function<std::unique_ptr<SoundStream>()>;
-    // Calls `open` on the new thread, to open the file with this path. If that throws, the error is logged,
-    // and the sound ends immediately. `open` is called again if the disk fails later.
+    // Calls `open` on the new thread, to open the file with this path, and again after each IoException. If
+    // `open` throws anything else, the error is logged, and the sound ends immediately.
     ReadAhead(std::string path, int channels, Opener open);
     ~ReadAhead() override;
 

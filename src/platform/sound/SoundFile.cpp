@@ -232,6 +232,7 @@ template <class Stream> struct FileOnDisk final : SoundData {
     }
     std::unique_ptr<SoundStream> Open() const override {
         return std::make_unique<ReadAhead>(Path, Channels, [path = Path, channels = Channels] {
+            if (!Files::Exists(path)) throw InvalidDataException("the file was deleted");
             auto stream = std::make_unique<Stream>(SourceFile(path));
             if (stream->Channels() != channels)
                 throw InvalidDataException("another file has taken its place");
