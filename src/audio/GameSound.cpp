@@ -87,9 +87,9 @@ void GameSound::Update() {
     if (_isSongDue) NextSong();
     _wasSongHeard |= _music->Position() > 0;
     if (_group && _music->Clip && !_music->IsPlaying() && App::HasFocus) {
-        // If a song has ended without a sound, its file was deleted or damaged after it was loaded, or the
-        // disk cannot read it. Loading it again will show which.
-        if (!_wasSongHeard) RunCoroutine(LoadAgainLater(_music->Clip->Name));
+        // A song that ends without a sound must not be tried again: its file is damaged, or was deleted after
+        // it was loaded.
+        if (!_wasSongHeard) _clips[_music->Clip->Name] = nullptr;
         _music->Clip = nullptr;
         NextSong();
     }

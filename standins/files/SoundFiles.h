@@ -8,6 +8,7 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <string_view>
 
 #include "base/Bytes.h"
 
@@ -67,6 +68,21 @@ inline ByteBuffer OggSound(double length, const std::function<double(double seco
 inline ByteBuffer OggTone(double seconds, double pitch = 440) {
     return OggSound(seconds,
                     [pitch](double second) { return 0.5 * std::sin(2 * std::numbers::pi * pitch * second); });
+}
+
+// Returns an Ogg Vorbis file with damaged tables and a correct checksum. A decoder opens the file, but fails
+// at the first sample.
+inline ByteBuffer UndecodableOgg() {
+    ByteBuffer file = OggTone(0.2);
+    const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
+    const std::size_t codes = text.find("BCV");
+    const std::size_t head = text.rfind("OggS", codes);
+    const std::size_t body = head + 27 + file[head + 26];
+    const std::size_t end = text.find("OggS", codes);
+    file[codes + 480] = 0xFF;
+    ogg_page page{&file[head], static_cast<long>(body - head), &file[body], static_cast<long>(end - body)};
+    ogg_page_checksum_set(&page);
+    return file;
 }
 
 // Returns an MP3 file with silence: frames of 1152 samples, with one channel at 44.1 kHz.

@@ -172,7 +172,7 @@ TEST_F(GameSoundTest, DoesNotRepeatADamagedSongEndlessly) {
     GameSound::Music("town");
     EXPECT_TRUE(RunUntil([&] { return starts("B") == 2; }));
     EXPECT_EQ(starts("A"), 0);
-    Write("sound/bgm/town/b}.ogg", "damaged after it was loaded");
+    Files::Replace(_folder / "sound/bgm/town/b}.ogg", Testing::UndecodableOgg());  // after it was loaded
     int frames = 0;
     RunUntil([&frames] { return ++frames == 60; });
     EXPECT_LE(starts("B"), 3);

@@ -370,19 +370,9 @@ TEST(SoundFile, GoesOnAfterTheDiskWasSilentInTheMiddle) {
     EXPECT_TRUE(heard == all);
 }
 
-// The test damages the tables of an Ogg Vorbis file and corrects the checksum. The decoder then opens the
-// file, but fails at the first sample.
 TEST(SoundFile, IsSilentIfTheDecoderFailsAfterOpeningTheFile) {
-    ByteBuffer file = Testing::OggTone(0.2);
-    const std::string_view text(reinterpret_cast<const char*>(file.data()), file.size());
-    const std::size_t codes = text.find("BCV");
-    const std::size_t head = text.rfind("OggS", codes);
-    const std::size_t body = head + 27 + file[head + 26];
-    const std::size_t end = text.find("OggS", codes);
-    file[codes + 480] = 0xFF;
-    ogg_page page{&file[head], static_cast<long>(body - head), &file[body], static_cast<long>(end - body)};
-    ogg_page_checksum_set(&page);
-    const auto stream = SoundData::FromMemory(file, SoundData::Format::OggVorbis, true)->Open();
+    const auto stream =
+        SoundData::FromMemory(Testing::UndecodableOgg(), SoundData::Format::OggVorbis, true)->Open();
     for (int attempt = 0; attempt < 3; ++attempt) {
         EXPECT_TRUE(ReadSamples(*stream, 100).empty());
         stream->Seek(0);
