@@ -71,7 +71,7 @@ class GameSound final : public Platform::Component {
         bool Ended = false;
         Platform::Ref<Platform::RunningCoroutine> Run;
 
-        // True until GameSound::End, even if the last stage is over.
+        // True until GameSound::End is called or the object is destroyed, even if the last stage is over.
         bool Playing() const { return Src && !Ended; }
         void SetVolume(float value);  // a factor for FxVolume
         void SetPitch(float value);   // 2 plays twice as fast and one octave higher

@@ -39,8 +39,8 @@ struct DiskFaults {
     // For this many milliseconds from now on, stat fails with an I/O error: the disk does not say whether a
     // file or folder exists.
     static void FailLookUps(std::int64_t milliseconds);
-    // For this many milliseconds from now on, the disk only accepts changes in this folder and below it.
-    // Everything else fails: looking up, listing, opening and reading.
+    // For this many milliseconds from now on, looking up, listing, opening and reading fail in this folder
+    // and below it. Changes, such as creating, writing or renaming files, still succeed.
     static void FailAllButChanges(const std::string& folder, std::int64_t milliseconds);
     // Adds the path of each file that this thread reads from now on to `paths`. nullptr stops this.
     static void RecordReads(std::vector<std::string>* paths);

@@ -22,7 +22,7 @@ struct Key {
 
 class Input {
   public:
-    // Whether the player has tapped, clicked or typed in this frame.
+    // Whether the player has tapped, clicked or pressed any key in this frame.
     static bool IsTapped();
 
     static bool IsDown(int key);    // whether the key is held down

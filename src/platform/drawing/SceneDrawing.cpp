@@ -148,7 +148,7 @@ void SceneDrawing::FindShadowCasters(const Camera& camera) {
         Sun::OfScene->Shadows == ShadowKind::None)
         return;
     const Ref<SceneObject> eye = camera.Object();
-    // The planes around the space in which shadows are visible: the far one is nearer than the camera's.
+    // The planes around the space in which shadows are visible: it ends at the shadow distance.
     std::array<Plane, 6> planes = camera.FrustumPlanes();
     planes.back() = {-eye->Forward(), Dot(eye->Forward(), eye->Position()) + Quality::ShadowDistance};
     // No shadow is assumed to be longer than this. Otherwise, far too many objects would have to be drawn.

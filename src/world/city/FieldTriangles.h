@@ -78,7 +78,7 @@ class FieldTriangles {
     // ---- Conversion between physics space and game space
 
     // Places physics space in game space: its point `physicsOrigin` is at `gameOrigin`, and it is turned by
-    // the yaw, anticlockwise as seen from above.
+    // the yaw, counter-clockwise as seen from above.
     void SetFrame(const Platform::Vec3& physicsOrigin, const Platform::Vec3& gameOrigin, float yawRadians);
     Platform::Vec3 ToGame(const Platform::Vec3& point) const;         // from physics space to game space
     Platform::Vec3 ToPhysics(const Platform::Vec3& point) const;      // from game space to physics space

@@ -74,7 +74,7 @@ void Bloom::ApplySimple(const Target& source, const Target& target) {
     for (const float distance : {1.0f, 2.0f}) Blur(glow, glow, 1, distance);
     _material->Set("_Bloom", Asset<Texture>(glow));
     Drawing::Current().Copy(source, target, _material, 2);
-    _material->Set("_Bloom", Asset<Texture>());  // otherwise, the target could not be used again
+    _material->Set("_Bloom", Asset<Texture>());  // lets go of `glow`, so that it can be used again
 }
 
 void Bloom::ApplyChain(const Target& source, const Target& target) {
