@@ -27,6 +27,7 @@ std::atomic<std::int64_t> FreeSpace = -1;  // less than 0 means no limit
 std::atomic<bool> IsFreeSpaceKnown = true;
 std::atomic<bool> IsReadOnly = false;
 std::string FalselyReported;  // renaming a file to this path reports an error, although it succeeds
+std::atomic<int> PackSyncsToFail = 0;
 std::atomic<int> ReadsToFail = 0;
 std::atomic<bool> OpenFails = true;  // whether ReadsToFail applies to opening files, too
 std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil, SilentUntil;
@@ -190,6 +191,15 @@ bool MustReadFail() {
     return true;
 }
 
+// Whether FailPackSyncs wants this call to fail. Sets errno then.
+bool MustSyncFail(int descriptor) {
+    if (PackSyncsToFail <= 0) return false;
+    const std::string path = PathOf(descriptor);
+    if ((!path.ends_with(".pak") && !path.ends_with(".pak.part")) || PackSyncsToFail-- <= 0) return false;
+    errno = EIO;
+    return true;
+}
+
 // Whether the file or folder has no permissions at all. Sets errno then.
 bool IsDamaged(const char* path) {
     struct stat status;
@@ -238,6 +248,7 @@ void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isKnown) {
 }
 void Velmora::Demo::DiskFaults::SetReadOnly(bool isReadOnly) { IsReadOnly = isReadOnly; }
 void Velmora::Demo::DiskFaults::ReportFalseErrorsFor(const std::string& path) { FalselyReported = path; }
+void Velmora::Demo::DiskFaults::FailPackSyncs(int count) { PackSyncsToFail = count; }
 void Velmora::Demo::DiskFaults::FailReads(int count, bool failsOpen) {
     OpenFails = failsOpen;
     ReadsToFail = count;
@@ -309,6 +320,7 @@ int rename(const char* from, const char* to) noexcept {
     return -1;
 }
 int fsync(int descriptor) {
+    if (MustSyncFail(descriptor)) return -1;
     const auto lock = LockDisk();
     const auto result = static_cast<int>(Call(SYS_fsync, descriptor));
     if (result == 0 && WillBeKilled) {

@@ -32,6 +32,9 @@ struct DiskFaults {
     // From now on, renaming a file to this path reports an I/O error, although it succeeds. An empty path
     // stops this.
     static void ReportFalseErrorsFor(const std::string& path);
+    // Lets the next calls of fsync for packs fail with an I/O error, also for packs that are being
+    // downloaded.
+    static void FailPackSyncs(int count);
     // Lets the next calls that open or read a file fail with an I/O error. `count` is the number of such
     // calls in all threads, so it is only exact for tests that read on one thread. If `failsOpen` is false,
     // files can still be opened, but not read.

@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <future>
 #include <thread>
 
@@ -88,6 +89,25 @@ TEST_F(GameDataTest, StopsTheDownloadWhenItsObjectIsDestroyed) {
     // Without the stop, the download would wait for 15 seconds or more.
     EXPECT_LT(Clock::Milliseconds() - start, 14'000);
     released.set_value();
+}
+
+// The disk may have lost bytes then, even if it can still read them from its cache.
+TEST_F(GameDataTest, DownloadsFilesAgainIfTheDiskFailedToSyncTheirPack) {
+    for (const bool hasPacks : {false, true})
+        Testing::InFreshProcess([hasPacks] {
+            Demo::DataServer server;
+            server.Publish({{"cars.txt", {1}}, {"field/kr/1.zvt", {2}}}, "one", hasPacks);
+            Settings::DataServerPin = server.Pin();
+            Testing::SetStartWords("-online " + server.Address());
+            Demo::DiskFaults::FailPackSyncs(1);
+            ASSERT_TRUE(DataUnpack::Pending());
+            DataUnpack::Start_();
+            EXPECT_TRUE(Testing::RunUntil(GameData::Ready));
+            EXPECT_EQ(std::ranges::count(server.TakeRequests(), hasPacks ? "/paks/field_kr.pak" : "/bundle"),
+                      2);
+            Destroy(Platform::SceneObject::Find("DataUnpack"));
+            Platform::Frame::Run(0.01);
+        });
 }
 
 TEST_F(GameDataTest, NeverReplacesAFolderThatContainsTheHomeFolder) {

@@ -117,6 +117,7 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     const std::string part = root + ".part";  // receives the loose files
     CheckDataRoot(root);
     DataBundles::ForgetList();
+    DataPak::Store().ForgetUnsafeFiles();  // of the last try
     DataPak::Store().WriteOffLostFiles();
     DataBundles::DeleteUnfinished(part, list);
     const bool isResumed = !Files::FilesBelow(part).empty() || DataPak::AnyGroup("");

@@ -150,7 +150,14 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     // second download.
     Files::Delete(hash);
     Files::Replace(list, contents.List);
-    FileHandle(part, FileHandle::Mode::Append).Sync();
+    FileHandle file(part, FileHandle::Mode::Append);
+    try {
+        file.Sync();
+    } catch (const IoException&) {
+        // The disk may have lost bytes, but a second sync would succeed.
+        Files::Delete(part);
+        throw;
+    }
     DataPak::Store().InstallPack(pack.Group, part, contents.Index);
     Files::Rename(partHash, hash);
     Files::SyncFolder(store.Folder());

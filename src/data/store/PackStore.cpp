@@ -378,6 +378,23 @@ bool PackStore::SaveIndex(Pack& pack) {
     return true;
 }
 
+void PackStore::ForgetUnsafeFiles() {
+    for (Pack* pack : AllPacks()) {
+        std::scoped_lock writing(pack->WriteMutex);
+        if (!pack->SyncFailed) continue;
+        FinishCompaction(*pack);
+        // If the pack has lost files, its index may be missing or damaged.
+        const ByteBuffer index = pack->HasLostFiles ? ByteBuffer() : Files::ReadAll(IdxPath(pack->Name));
+        auto file = std::make_shared<FileHandle>(PakPath(pack->Name), FileHandle::Mode::Read);
+        const std::int64_t length = file->Size();
+        {
+            std::unique_lock lock(_mutex);
+            UnloadPack(*pack);
+        }
+        UsePack(*pack, std::move(file), length, index);
+    }
+}
+
 void PackStore::InstallPack(const std::string& group, const std::string& packPath,
                             std::span<const std::uint8_t> index) {
     // Write the index before anything else, because the disk may be full, and a pack without its index is

@@ -79,6 +79,10 @@ class PackStore {
     Groups Flush();
     // Calls Flush if the last flush was at least this many milliseconds ago.
     void FlushEvery(std::int64_t milliseconds);
+    // If the disk has failed to sync a pack, it may have lost the last files, and Flush no longer saves this
+    // pack. This function makes such packs usable again: they return to their saved index, so the files that
+    // were written since then are missing. Throws an IoException if the disk cannot read a pack right now.
+    void ForgetUnsafeFiles();
 
     // ---- Whole packs
 
