@@ -393,6 +393,21 @@ TEST(PackStore, ReturnsTheRightFilesAfterACompactionWithAFalseError) {
     for (const char* name : {"cars/a", "cars/b"}) EXPECT_EQ(Read(again, name), Content(name, 1));
 }
 
+TEST(PackStore, DoesNotCompactAPackThatTheDiskFailedToSync) {
+    const TempFolder folder;
+    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
+    PackStore store(folder.Path);
+    store.Write("cars/c", Content("cars/c", 1));
+    DiskFaults::FailPackSyncs(1);
+    EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
+    // The disk has lost the new file.
+    FileHandle(folder / "cars.pak", FileHandle::Mode::Append)
+        .WriteAt(Files::Size(folder / "cars.pak") - 5000, ByteBuffer(5000));
+    store.Compact();
+    EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
+    EXPECT_FALSE(PackStore(folder.Path).Has("cars/c"));
+}
+
 TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
     const TempFolder folder;
     MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});

@@ -29,6 +29,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
         if (Files::FreeSpace(_folder) < neededSpace) continue;
         if (stage) stage(pack->Name);
         std::scoped_lock writing(pack->WriteMutex);
+        if (pack->SyncFailed) continue;  // the copy would contain lost bytes, and count as safe
         try {
             saved += CompactPack(*pack);
         } catch (const std::exception& error) {
@@ -107,7 +108,6 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
             pack.Dead -= move.Size;
         }
         ++pack.Changes;
-        pack.SyncFailed = false;
     }
     SaveIndex(pack);
     return saved;
