@@ -201,9 +201,9 @@ bool MustSyncFail(int descriptor) {
 }
 
 // Whether the file or folder has no permissions at all. Sets errno then.
-bool IsDamaged(const char* path) {
+bool IsDamaged(const char* path, int folder = AT_FDCWD) {
     struct stat status;
-    if (fstatat(AT_FDCWD, path, &status, 0) != 0 || (status.st_mode & ALLPERMS)) return false;
+    if (fstatat(folder, path, &status, 0) != 0 || (status.st_mode & ALLPERMS)) return false;
     errno = EACCES;
     return true;
 }
@@ -297,7 +297,7 @@ int openat(int folder, const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    if ((flags & O_DIRECTORY) && (IsSilent(path) || IsDamaged(path))) return -1;
+    if ((flags & O_DIRECTORY) && (IsSilent(path) || IsDamaged(path, folder))) return -1;
     return static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
 }
 DIR* opendir(const char* path) {

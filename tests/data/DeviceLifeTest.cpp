@@ -422,6 +422,17 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskCannotSayWhichFilesExist) {
     ExpectAll("after the disk has failed for a moment");
 }
 
+TEST_F(DeviceLife, FinishesAFirstDownloadAlthoughTheOldDataCannotBeDeleted) {
+    Publish("one");
+    Start();
+    Files::Delete(Device.LooseFolder() + "/cars.txt");
+    std::filesystem::permissions(Device.LooseFolder() + "/sound", std::filesystem::perms::none);
+    Start();
+    ExpectAll("after a second first run");
+    std::filesystem::permissions(Device.LooseFolder() + ".replaced-by-download/sound",
+                                 std::filesystem::perms::owner_all);
+}
+
 TEST_F(DeviceLife, ResumesAFirstDownloadOnceTheDiskAnswers) {
     Publish("one");
     Start();

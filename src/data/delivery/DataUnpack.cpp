@@ -199,7 +199,12 @@ void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
     if (Files::FolderExists(root)) Files::Rename(root, ReplacedRoot());
     Files::Replace(DataBundles::LocalList(), list);
     Files::Rename(part, root);
-    DeleteLeftovers();
+    try {
+        DeleteLeftovers();
+    } catch (const IoException& error) {
+        // The download is complete all the same. The next patch tries again to delete the leftovers.
+        Log::Warning(fmt::format("game data: {}", error.what()));
+    }
     DataPak::Store().EnsureDirs(root);
     Log::Info(DataPak::Store().Summary());
 }
