@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <nlohmann/json.hpp>
 #include <thread>
 
@@ -108,11 +109,14 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         EXPECT_EQ(UpdateV2::DeviceId().size(), 32u);
         EXPECT_TRUE(Files::Exists(Phone / "assets/cars.txt") || Files::FolderExists(Phone / "paks"));
 
-        // Another check does not download the code again.
+        // Another check does not download the code again, even if the disk cannot list its folder.
+        std::filesystem::permissions(Phone / "v2/code", std::filesystem::perms::none);
         Server.TakeRequests();
         UpdateV2::Retry();
         Await(UpdateV2::Done);
         EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});
+        EXPECT_EQ(UpdateV2::RunningCode(), id) << UpdateV2::Report();
+        std::filesystem::permissions(Phone / "v2/code", std::filesystem::perms::owner_all);
         Server.Updates.RevokeCode(id);
         UpdateV2::Retry();
         Await(UpdateV2::Done);

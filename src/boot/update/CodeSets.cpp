@@ -240,8 +240,14 @@ void MakeCurrent(DeviceState& state, const std::string& id) {
 
 int DeleteOldCode(const std::string& codeDir, const DeviceState& state,
                   const std::optional<std::string>& keepPart) {
+    std::vector<std::string> folders;
+    try {
+        folders = Files::FoldersIn(codeDir);
+    } catch (const IoException&) {
+        // The chosen code can run all the same. The next start tries again to delete the others.
+    }
     int deleted = 0;
-    for (const std::string& name : Files::FoldersIn(codeDir)) {
+    for (const std::string& name : folders) {
         if (name == state.CurrentCode || name == state.PreviousCode ||
             (keepPart && name == *keepPart + ".part"))
             continue;
