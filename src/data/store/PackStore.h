@@ -36,7 +36,7 @@ class PackStore {
 
     // Loads the indexes of all packs in the folder. Throws an IoException if the disk cannot read one of them
     // right now, so a store always has all files of its packs. Only the packs of `damaged` files count as
-    // lost. If the folder itself is damaged, the store stays empty, and nothing can be written to it. An
+    // lost. If the folder itself is damaged, the store stays empty, and Write throws an IoException. An
     // empty folder name switches the store off: it stays empty, and Write returns false.
     explicit PackStore(std::string folder, const DamagedFiles& damaged = {});
 
