@@ -89,7 +89,7 @@ static bool HasAnsweredForLong(const std::string& folder, bool isAskedAgain) {
     const std::int64_t now = Clock::Milliseconds();
     const bool isInterrupted =
         !isAskedAgain && lastCheck - answersSince < limit && now - lastCheck > longestInterruption;
-    if (!Files::DiskAnswers(folder) || isInterrupted) answersSince = now;
+    if (!Files::DiskAnswers(folder) || isInterrupted) answersSince = Clock::Milliseconds();
     lastCheck = now;
     return now - answersSince >= limit;
 }

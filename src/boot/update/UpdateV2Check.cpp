@@ -140,7 +140,7 @@ void UpdateV2::Check::Prepare() {
     if (isNew) _device.DeviceId = NewDeviceId();
     TheState().DeviceId = _device.DeviceId;
     try {
-        Files::CreateFolders(_codeFolder);
+        Save([this] { Files::CreateFolders(_codeFolder); });
         if (isNew) {
             SaveState();
             _log += "new device id; ";
