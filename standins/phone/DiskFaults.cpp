@@ -297,8 +297,12 @@ int openat(int folder, const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    if ((flags & O_DIRECTORY) && (IsSilent(path) || IsDamaged(path, folder))) return -1;
-    return static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
+    if ((flags & O_DIRECTORY) && IsSilent(path)) return -1;
+    // Only folders count as damaged here: for a file, the call itself must fail, with ENOTDIR.
+    const auto opened = static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
+    if (!(flags & O_DIRECTORY) || opened < 0 || !IsDamaged(path, folder)) return opened;
+    close(opened);
+    return -1;
 }
 DIR* opendir(const char* path) {
     const int folder = openat(AT_FDCWD, path, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
