@@ -48,6 +48,10 @@ class Files {
     // Throws an IoException if a stop is requested. For background threads.
     static void AskUntilAnswered(const std::string& folder, const std::stop_token& stop,
                                  const std::function<void(const DamagedFiles& damaged)>& ask);
+    // AskUntilAnswered for a single file: calls read() until the disk has answered, or until it is certain
+    // that the file is damaged.
+    static void ReadWhenAnswered(const std::string& folder, const std::stop_token& stop,
+                                 const std::function<void()>& read);
     // The last error of the disk, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
     // Whether the disk can read at least one file in the folder or below it right now.

@@ -136,6 +136,11 @@ void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& s
     }
 }
 
+void Files::ReadWhenAnswered(const std::string& folder, const std::stop_token& stop,
+                             const std::function<void()>& read) {
+    AskUntilAnswered(folder, stop, [&read](const DamagedFiles& damaged) { damaged.TryRead(read); });
+}
+
 std::string Files::LastingError() {
     const std::scoped_lock lock(TheLastingError().Mutex);
     return TheLastingError().Text;

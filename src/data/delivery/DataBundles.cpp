@@ -118,10 +118,8 @@ class IncomingFile {
     // If the disk does not answer, waits for it, because the file would have to be downloaded again.
     bool Store() {
         const std::string used = _isPacked ? DataPak::Store().PakPath(*DataPak::Group(_path)) : PartPath();
-        Files::AskUntilAnswered(Platform::App::DataFolder, _stop, [&used](const DamagedFiles& damaged) {
-            damaged.TryRead([&used] {
-                if (Files::Size(used) >= 0) FileHandle(used, FileHandle::Mode::Read);
-            });
+        Files::ReadWhenAnswered(Platform::App::DataFolder, _stop, [&used] {
+            if (Files::Size(used) >= 0) FileHandle(used, FileHandle::Mode::Read);
         });
         Try([&] {
             if (_inMemory)
@@ -251,9 +249,8 @@ void DataBundles::DeleteUnfinished(const std::string& root, const DataList& list
 
 std::string DataBundles::TextOf(const std::string& file, const std::stop_token& stop) {
     std::string text;
-    Files::AskUntilAnswered(Platform::App::DataFolder, stop, [&](const DamagedFiles& damaged) {
-        damaged.TryRead([&] { text = Files::Size(file) < 0 ? "" : Files::ReadText(file); });
-    });
+    Files::ReadWhenAnswered(Platform::App::DataFolder, stop,
+                            [&] { text = Files::Size(file) < 0 ? "" : Files::ReadText(file); });
     return text;
 }
 
@@ -277,8 +274,7 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
                                      ShortHash(buffer) == file.Hash
                                : Files::Size(loose) == file.Size && HashOf(loose) == file.Hash;
         };
-        Files::AskUntilAnswered(DataPak::On() ? Platform::App::DataFolder : root, stop,
-                                [&](const DamagedFiles& damaged) { damaged.TryRead(check); });
+        Files::ReadWhenAnswered(DataPak::On() ? Platform::App::DataFolder : root, stop, check);
         return good;
     };
     const int threads = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 2, 6);

@@ -177,9 +177,7 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
         }
         // If the disk does not answer, wait for it, because the pack would be downloaded again otherwise.
         std::string hash;
-        Files::AskUntilAnswered(Platform::App::DataFolder, _stop, [&](const DamagedFiles& damaged) {
-            damaged.TryRead([&] { hash = DataBundles::HashOf(part); });
-        });
+        Files::ReadWhenAnswered(Platform::App::DataFolder, _stop, [&] { hash = DataBundles::HashOf(part); });
         return hash;
     };
 

@@ -383,7 +383,7 @@ void PackStore::ForgetUnsafeFiles() {
         std::scoped_lock writing(pack->WriteMutex);
         if (!pack->SyncFailed) continue;
         FinishCompaction(*pack);
-        // If the pack has lost files, its index may be missing or damaged.
+        // If the pack has lost files, its index may be missing or damaged, so all its files count as lost.
         const ByteBuffer index = pack->HasLostFiles ? ByteBuffer() : Files::ReadAll(IdxPath(pack->Name));
         auto file = std::make_shared<FileHandle>(PakPath(pack->Name), FileHandle::Mode::Read);
         const std::int64_t length = file->Size();

@@ -84,8 +84,8 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
     }
     copy->Sync();
     Files::Delete(HashPath(pack.Name));
-    Files::SyncFolder(
-        _folder);  // after a loss of power, the new index must not be there without the new pack
+    // After a loss of power, the new index must not be there without the new pack.
+    Files::SyncFolder(_folder);
     Files::Replace(IdxPath(pack.Name) + ".new", index.Bytes());
     try {
         Files::Rename(newPath, path);

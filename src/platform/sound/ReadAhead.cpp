@@ -93,8 +93,7 @@ void ReadAhead::ReadBlocks(const std::stop_token& stop) try {
         block.Samples.resize(framesInABlock * _channels);
         block.Length = 0;
         block.SeekNumber = seek.Number;
-        Files::AskUntilAnswered(
-            folder, stop, [&](const DamagedFiles& damaged) { damaged.TryRead([&] { readInto(block); }); });
+        Files::ReadWhenAnswered(folder, stop, [&] { readInto(block); });
         if (block.Length == 0) seekTo(0);
         ++_filledBlocks;
     }
