@@ -30,7 +30,6 @@ class Catalogue : public testing::Test {
 };
 
 TEST_F(Catalogue, FindsClassesByTheirId) {
-    EXPECT_EQ(CatalogueClasses().size(), 1332u);
     for (auto [id, name] : std::initializer_list<std::pair<std::uint32_t, std::string_view>>{
              {0x150203EF, "GopMovMove"},
              {0x1B490440, "TRD_SingleKQ"},

@@ -69,13 +69,14 @@ class HostileBodies : public testing::Test {
     }
 
     std::vector<const PacketClass*> _classes = CatalogueClasses();
-    std::mt19937 _random{7};
+    std::mt19937 _random;
 };
 
 TEST_F(HostileBodies, EveryClassReadsValidBodiesAndSurvivesDamagedOnes) {
     std::vector<std::string_view> unreadable;
     for (const PacketClass* type : _classes) {
         SCOPED_TRACE(type->Name);
+        _random.seed(type->Id);  // so that the bodies of a class do not depend on the other classes
         for (int round = 0; round < 3; ++round) {
             const auto body = BodyOf(*type);
             if (!body) {
