@@ -1,6 +1,7 @@
 // A server on 127.0.0.1 without any protocol, with which a test sends and receives exact bytes.
 #pragma once
 
+#include <linux/filter.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -48,6 +49,13 @@ class RawServer {
         }
         bytes.resize(done);
         return bytes;
+    }
+    // From now on, the connection ignores everything that arrives, as if the network had lost it.
+    void FallSilent() {
+        sock_filter dropAll{BPF_RET, 0, 0, 0};
+        const sock_fprog program{1, &dropAll};
+        if (setsockopt(_client, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) != 0)
+            throw std::runtime_error("the system does not filter this connection");
     }
     void Close() {
         if (_client >= 0) close(_client);

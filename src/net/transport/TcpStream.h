@@ -3,6 +3,7 @@
 
 #include <asio/awaitable.hpp>
 #include <asio/ip/tcp.hpp>
+#include <chrono>
 #include <memory>
 #include <string>
 
@@ -13,8 +14,10 @@ namespace Velmora::Core::Net {
 // Reading and writing use separate file descriptors of the same socket, so that the receive loop and the send
 // loop share no object. ShutDown wakes both loops. The descriptors close when this object is destroyed.
 struct TcpStream {
-    // Takes over a connected socket.
-    explicit TcpStream(asio::ip::tcp::socket socket);
+    // Takes over a connected socket. If the peer's system acknowledges nothing for `maxSilence`, the
+    // connection fails with "Connection timed out".
+    explicit TcpStream(asio::ip::tcp::socket socket,
+                       std::chrono::seconds maxSilence = std::chrono::seconds(60));
 
     void ShutDown();
     void EndSending();  // we send no more, but the peer still can

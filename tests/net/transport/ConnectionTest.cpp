@@ -6,6 +6,7 @@
 
 #include <future>
 
+#include "base/IoThreads.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Inventory.h"
@@ -13,6 +14,7 @@
 #include "net/messages/Peers.h"
 #include "net/transport/Datagrams.h"
 #include "net/transport/PacketCipher.h"
+#include "net/transport/TcpStream.h"
 #include "tests/support/RawServer.h"
 
 namespace Velmora::Core::Net {
@@ -79,7 +81,12 @@ class ConnectionTest : public testing::Test {
         PacketRegistry::RegisterAssembly(Protocol::GameServer::ConnectionMessages());
         auto connecting = Connection::ConnectAsync("127.0.0.1", Server.Port());
         Server.Accept();
-        Client = connecting.get();
+        Observe(connecting.get());
+    }
+    void TearDown() override { Client->DisposeAsync(); }
+
+    void Observe(std::shared_ptr<Connection> client) {
+        Client = std::move(client);
         Client->PacketReceived.Add([this](Connection& from, const Connection::Message& message) {
             Received.push_back(message->ToString());
             if (KeyAfterFirst) from.SetReceiveKey(std::exchange(KeyAfterFirst, 0));
@@ -89,7 +96,6 @@ class ConnectionTest : public testing::Test {
             Closed.set_value(error ? MessageOf(error) : "in order");
         });
     }
-    void TearDown() override { Client->DisposeAsync(); }
 
     static ByteBuffer LittleEndian(std::uint32_t value) {
         Serialization::PacketWriter writer(4);
@@ -201,6 +207,22 @@ TEST_F(ConnectionTest, AnExceptionInAHandlerClosesTheConnection) {
     Server.Send(Plain(PacketRegistry::Serialize(PqKeepAlive())));
     EXPECT_EQ(WaitForClose(), "no more");
 }
+
+class SilentNetwork : public ConnectionTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(SilentNetwork, EndsTheConnection) {
+    asio::ip::tcp::socket socket(IoThreads::Context());
+    socket.connect({asio::ip::address_v4::loopback(), static_cast<std::uint16_t>(Server.Port())});
+    Server.Accept();
+    Observe(std::make_shared<Connection>(
+        std::make_shared<TcpStream>(std::move(socket), std::chrono::seconds(4))));
+    Server.FallSilent();
+    Client->Start();
+    const bool sends = GetParam();
+    if (sends) Client->Send(std::make_shared<PqKeepAlive>());
+    EXPECT_EQ(WaitForClose(), "Connection timed out");
+}
+INSTANTIATE_TEST_SUITE_P(WithAndWithoutUnconfirmedData, SilentNetwork, testing::Bool());
 
 }  // namespace
 }  // namespace Velmora::Core::Net
