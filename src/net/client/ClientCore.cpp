@@ -60,15 +60,13 @@ asio::awaitable<std::shared_ptr<Connection>> ClientCore::Connect(std::string hos
     {
         const std::scoped_lock lock(Mutex);
         FailIfDisposed();
-        CurrentConnector = connector;
+        std::erase_if(Connectors, [](const auto& attempt) { return attempt.expired(); });
+        Connectors.push_back(connector);
     }
-    asio::steady_timer limit(Executor);
-    if (timeoutMs > 0) {
-        limit.expires_after(std::chrono::milliseconds(timeoutMs));
-        limit.async_wait([connector](const asio::error_code& cancelled) {
-            if (!cancelled) connector->Abort(asio::error::timed_out);
-        });
-    }
+    asio::steady_timer limit(Executor, std::chrono::milliseconds(timeoutMs));
+    limit.async_wait([connector](const asio::error_code& cancelled) {
+        if (!cancelled) connector->Abort(asio::error::timed_out);
+    });
     co_return std::make_shared<Connection>(
         co_await Core::Net::ConnectStream(connector, std::move(host), port));
 }
@@ -211,7 +209,8 @@ void ClientCore::Dispose() {
         if (!Life) return;
         running = Life.Release();
         StopRelay();
-        if (CurrentConnector) std::exchange(CurrentConnector, nullptr)->Abort();
+        for (const auto& attempt : Connectors)
+            if (const auto connector = attempt.lock()) connector->Abort();
         connections = Replaced;
         for (const auto& [name, agent] : std::exchange(Agents, {})) connections.push_back(agent);
         if (Game) connections.push_back(std::exchange(Game, nullptr));

@@ -66,9 +66,9 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     enum class ServerKind { Game, Agent };
 
     // Connects to a server. Throws an exception on failure, after `timeoutMs`, or if the client is disposed
-    // of. 0 sets no time limit of our own.
+    // of.
     asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port,
-                                                         std::int32_t timeoutMs = 0);
+                                                         std::int32_t timeoutMs);
     // Starts a connection whose messages the game logic receives under `name`. If the client already has a
     // connection to this server, the new one replaces it, and the old one stays open until the server closes
     // it or the client is disposed of.
@@ -148,8 +148,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // The agent servers that serve certain messages, by the class id of the messages.
     std::unordered_map<std::uint32_t, std::shared_ptr<Connection>> AgentOfClass;
     std::vector<std::shared_ptr<Connection>> Replaced;  // connections that were replaced, but are still open
-    // The last connection attempt, so that Dispose can cancel it.
-    std::shared_ptr<TcpConnector> CurrentConnector;
+    // The running attempts to connect, and ended ones, which have expired. Dispose cancels them.
+    std::vector<std::weak_ptr<TcpConnector>> Connectors;
     std::shared_ptr<UdpRelay> OpenRelay;
     std::int32_t StatesOfLastRelay = 0;  // car states from the relay that was stopped last
     Lifetime<ClientCore> Life;           // empty after disposal

@@ -2,6 +2,11 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <asio/redirect_error.hpp>
+#include <asio/steady_timer.hpp>
+#include <asio/use_awaitable.hpp>
+
+#include "base/Spawn.h"
 #include "base/Text.h"
 #include "net/client/ClientCore.h"
 #include "net/messages/Agents.h"
@@ -34,28 +39,53 @@ std::string RefusalOf(const PrUserLogin& answer) {
     return fmt::format("login ไม่ผ่าน (error {})", answer.ErrorCode);
 }
 
-asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agent agent) {
-    const std::string name = ToUtf8(agent.Name);
-    std::string address =
-        fmt::format("{}.{}.{}.{}", agent.Ip & 255, agent.Ip >> 8 & 255, agent.Ip >> 16 & 255, agent.Ip >> 24);
+std::string AddressOf(ClientCore& client, const PcGameAgentList::Agent& agent) {
     {
         std::scoped_lock lock(client.Mutex);
-        if (client.Host == "127.0.0.1" || client.Host == "localhost") address = client.Host;
+        if (client.Host == "127.0.0.1" || client.Host == "localhost") return client.Host;
     }
-    // The time limit of the reply includes the time that connecting takes.
-    constexpr std::int32_t timeoutMs = 6000;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeoutMs);
-    const auto connection = co_await client.Connect(address, agent.Port, timeoutMs);
+    return fmt::format("{}.{}.{}.{}", agent.Ip & 255, agent.Ip >> 8 & 255, agent.Ip >> 16 & 255,
+                       agent.Ip >> 24);
+}
+
+// How an attempt to connect to an agent server has ended. One of the two is null.
+struct Attempt {
+    std::shared_ptr<Connection> Connected;
+    std::exception_ptr Error;
+};
+
+// Connects to all agent servers at the same time, because each of them may be far away. Returns the attempts
+// in the order of the agents, when the last one has ended.
+asio::awaitable<std::vector<Attempt>> ConnectToAgents(ClientCore& client,
+                                                      const std::vector<PcGameAgentList::Agent>& agents) {
+    std::vector<Attempt> attempts(agents.size());
+    std::size_t running = agents.size();
+    asio::steady_timer lastEnded(client.Executor, asio::steady_timer::time_point::max());
+    for (std::size_t i = 0; i < agents.size(); ++i)
+        Spawn(client.Executor, client.Connect(AddressOf(client, agents[i]), agents[i].Port, 6000),
+              [&, i](const std::exception_ptr& error, const std::shared_ptr<Connection>& connected) {
+                  attempts[i] = {connected, error};
+                  if (--running == 0) lastEnded.cancel();
+              });
+    asio::error_code cancelled;
+    if (running > 0) co_await lastEnded.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
+    co_return attempts;
+}
+
+asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agent& agent,
+                                 const std::shared_ptr<Connection>& connection) {
+    const std::string name = ToUtf8(agent.Name);
     auto wait = client.BeginWait<PrLoginAgent>(
-        timeoutMs, connection, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
-    wait->Timer.expires_at(end);
-    client.AddConnection(connection, ClientCore::ServerKind::Agent, name);
+        6000, connection, [id = agent.Id](const PrLoginAgent& answer) { return answer.AgentId == id; });
     auto login = std::make_shared<PqLoginAgent>();
     login->F10 = login->F18 = client.AccountId;
     login->F14 = client.CharacterId;
     login->Ip = 0x0100007F;
     login->Name = u"Native";
+    // Queue the login before the connection starts, so that it is the first message, and is not encrypted
+    // even if the server has already sent its key.
     connection->Send(login);
+    client.AddConnection(connection, ClientCore::ServerKind::Agent, name);
     const auto answer = co_await client.AwaitReply<PrLoginAgent>(std::move(wait));
     if (client.IsDisposed()) co_return;
     if (!answer || answer->Result != 0) {
@@ -78,7 +108,7 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     std::shared_ptr<Connection> game;
     Waits::Pending accepted;
     try {
-        game = co_await client->Connect(host, port);
+        game = co_await client->Connect(host, port, 15'000);
         // Begin the wait before the connection starts, because the server speaks first.
         accepted = client->BeginWait<PcFirstAccept>(8000, game);
         client->AddConnection(game, ClientCore::ServerKind::Game, "game");
@@ -144,9 +174,12 @@ asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> c
 
     const auto agents = co_await client->AwaitReply<PcGameAgentList>(std::move(list));
     if (!agents) co_return std::nullopt;
-    for (const auto& agent : agents->Agents) {
+    const std::vector<Attempt> attempts = co_await ConnectToAgents(*client, agents->Agents);
+    for (std::size_t i = 0; i < attempts.size(); ++i) {
+        const PcGameAgentList::Agent& agent = agents->Agents[i];
         try {
-            co_await LoginAgent(*client, agent);
+            if (attempts[i].Error) std::rethrow_exception(attempts[i].Error);
+            co_await LoginAgent(*client, agent, attempts[i].Connected);
         } catch (const std::exception& error) {
             if (client->IsDisposed()) break;
             client->WriteLog(fmt::format("agent {}: {}", ToUtf8(agent.Name), error.what()));

@@ -19,6 +19,7 @@
 #include "net/messages/LoginMessages.h"
 #include "net/messages/Peers.h"
 #include "net/messages/Relay.h"
+#include "net/transport/Frames.h"
 #include "standins/servers/GameServer.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/SilentServer.h"
@@ -220,6 +221,33 @@ TEST_F(GameClientTest, ALoginRightAfterARefusedConnectionSucceeds) {
     StartServer();
     EXPECT_EQ(Login(), "");
     EXPECT_FALSE(CountLogged("no PcFirstAccept"));
+}
+
+TEST_F(GameClientTest, ALoginWithoutANetworkFailsWithinAMinute) {
+    const Testing::SilentServer silent;
+    auto login = Client.LoginAsync("127.0.0.1", silent.Port(), "user", "pass");
+    ASSERT_EQ(login.wait_for(60s), std::future_status::ready);
+    EXPECT_EQ(login.get(), "ต่อเซิร์ฟเวอร์ไม่ได้: Connection timed out");
+}
+
+TEST_F(GameClientTest, ConnectsToAllAgentsBeforeItLogsInToTheFirst) {
+    Testing::RawServer second;
+    StartServer({.Agents = 1, .SilentAgentPort = second.Port(), .Unanswered = {PqLoginAgent::ClassId}});
+    ASSERT_EQ(Login(), "");
+    auto selecting = Client.SelectAsync(GameServer::Character);
+    second.Accept();
+    EXPECT_FALSE(CountLogged("agent agent1: login failed"));
+    // Even if the server has already sent its key, the login must arrive unencrypted.
+    Core::Packets::PacketWriter frame(64);
+    std::uint32_t noKey = 0;
+    Core::Net::Frames::Write(PcFirstAccept(), noKey, frame);
+    second.Send(frame.ToArray());
+    Server->DropConnections("agent1");
+    const ByteBuffer login = second.Receive(8);  // the length and the class id
+    ASSERT_EQ(login.size(), 8u);
+    EXPECT_EQ(LoadLittle<std::uint32_t>(&login[4]), PqLoginAgent::ClassId);
+    second.Close();
+    EXPECT_EQ(selecting.get(), std::nullopt);
 }
 
 TEST_F(GameClientTest, SendsMessagesToTheAgentThatServesThemWhileItIsConnected) {
