@@ -164,8 +164,9 @@ class SceneObject : public Thing {
     bool IsActive() const { return _isActive; }
     bool IsActiveInTree() const { return _isActiveInTree; }
     void SetActive(bool active);
-    // Keeps this object and all below it when another scene is loaded. If its parent is destroyed, it becomes
-    // a root, and its local position is then its position in the world.
+    // Keeps this object and all below it when another scene is loaded. If its parent disappears with the old
+    // scene, the object becomes a root, and its local position is then its position in the world. It is still
+    // destroyed if Destroy is called for an object above it.
     void SurviveLoads() { _survivesLoads = true; }
 
     // ---- Components

@@ -20,8 +20,10 @@ class EnvPreset {
         std::string Skydome;  // may be empty: use Sky()
         // The name of the sky for SkyDome.
         std::string Sky() const { return Skydome.empty() ? "day" : Skydome; }
-        // Colours by which the city's light maps, and the city as a whole, are multiplied.
-        Platform::Colour Lightmap = Platform::Colour::White(), Weather = Platform::Colour::White();
+        // Multiplies the colours of surfaces that have a light map.
+        Platform::Colour Lightmap = Platform::Colour::White();
+        // Multiplies the colours of things without a light map: fences, props, trees, cars and smoke.
+        Platform::Colour Weather = Platform::Colour::White();
         std::optional<Platform::Colour> Fog;
         std::optional<std::pair<float, float>> FogRange;  // start and end, in metres
         float Exposure = 1;                               // the same as Hdr[0]

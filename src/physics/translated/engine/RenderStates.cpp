@@ -38,7 +38,7 @@ void ApplyMaterial(Cpu& cpu, const DeviceMaterial& material) {
     frame.Leave();
 }
 
-// Turns either all lights but the first on (`others`), or only the first.
+// Switches the first light on and all others off, or the reverse if `others` is true.
 void SwitchLights(Cpu& cpu, u16 lights, bool others) {
     EnableLight(cpu, TheRenderDevice, 0, !others);
     for (u16 i = 1; i < lights; ++i) EnableLight(cpu, TheRenderDevice, i, others);

@@ -34,7 +34,8 @@ struct RegistryRecord {
     static constexpr Field<RegistryRecord, u32> BoundLevel{16};     // a copy of Level from the last tick
     static constexpr Field<RegistryRecord, u32> LevelCopy{20};      // another copy of Level
     static constexpr Field<RegistryRecord, u32> AcceptedLevel{24};  // the level that the object agreed to
-    static constexpr Field<RegistryRecord, F32> Range{28};  // distance, compared with the drawing limits
+    // The object's distance, which is compared with DrawRange, NearRange and InstanceRange.
+    static constexpr Field<RegistryRecord, F32> Range{28};
     static constexpr Field<RegistryRecord, u8> Listed{40};  // 1 if the object is drawn in this tick
     static constexpr Field<RegistryRecord, u8> Band{41};    // 1 for a near object, 2 for a far one
 
