@@ -148,7 +148,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // The agent servers that serve certain messages, by the class id of the messages.
     std::unordered_map<std::uint32_t, std::shared_ptr<Connection>> AgentOfClass;
     std::vector<std::shared_ptr<Connection>> Replaced;  // connections that were replaced, but are still open
-    // The running attempts to connect, and ended ones, which have expired. Dispose cancels them.
+    // All attempts to connect, so that Dispose can cancel them. The pointers to ended ones have expired.
     std::vector<std::weak_ptr<TcpConnector>> Connectors;
     std::shared_ptr<UdpRelay> OpenRelay;
     std::int32_t StatesOfLastRelay = 0;  // car states from the relay that was stopped last

@@ -242,6 +242,7 @@ TEST_F(GameClientTest, ConnectsToAllAgentsBeforeItLogsInToTheFirst) {
     std::uint32_t noKey = 0;
     Core::Net::Frames::Write(PcFirstAccept(), noKey, frame);
     second.Send(frame.ToArray());
+    EXPECT_TRUE(Eventually([&] { return Server->Count<PqLoginAgent>("agent1") == 1; }));
     Server->DropConnections("agent1");
     const ByteBuffer login = second.Receive(8);  // the length and the class id
     ASSERT_EQ(login.size(), 8u);
