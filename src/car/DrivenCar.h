@@ -22,7 +22,8 @@ class DrivenCar {
     DrivenCar(Exact::CarPhysics& physics, const FieldTriangles& field, const Object& body,
               const std::vector<Object>& wheels, Nose nose);
 
-    // Moves the model to the car's current pose. Call it once a frame, after the frame's physics ticks.
+    // Moves the model. Call it once a frame, after the frame's physics ticks. The model follows the game time
+    // (Time::Delta): it moves evenly, even if the number of ticks differs from frame to frame.
     void FollowPhysics();
 
   private:
@@ -37,7 +38,8 @@ class DrivenCar {
     struct Pose {
         Platform::Vec3 Position, Forward, Up;  // in physics space
     };
-    Pose PoseOf(Exact::CarPhysics::Address body) const;  // `body` is the car or a wheel.
+    float AdvanceShownTick();
+    Pose PoseOf(Exact::CarPhysics::Address body) const;  // the shown pose of the car or a wheel
     void MoveWheel(Wheel& wheel, const Pose& car) const;
 
     Exact::CarPhysics& _physics;
@@ -46,6 +48,10 @@ class DrivenCar {
     std::vector<Wheel> _wheels;
     float _noseZ;             // 1 or -1: the direction of the nose along the model's z axis
     float _originHeight = 0;  // height of the model's origin above the origin of the physics' car
+
+    // The model is between two ticks: 6.5 is halfway between the poses after tick 6 and after tick 7.
+    double _shownTick;
+    float _steeredLeft = 0;  // the shown angle of the front wheels in radians
 };
 
 }  // namespace Velmora::World

@@ -4,6 +4,9 @@
 
 #include <cmath>
 
+#include "physics/runtime/layout/Constants.h"
+#include "physics/runtime/layout/Routines.h"
+#include "platform/Frame.h"
 #include "standins/files/CarImages.h"
 
 namespace Velmora::World {
@@ -65,6 +68,28 @@ TEST_P(DrivenCarTest, StandsOnTheGroundAndRollsAndSteersItsWheels) {
         // Only the front wheels are turned to the left.
         EXPECT_EQ(Dot(wheel->Right(), body->Forward()) > 0.02f, isFront);
     }
+    Destroy(body);
+}
+
+// A game logic can put the car somewhere else after the last tick of a frame.
+TEST(DrivenCar, AppearsAtOnceWhereTheCarIsPlaced) {
+    using namespace Exact::X86;
+    const Demo::CarImages images = Demo::MakeCarImages();
+    FieldTriangles field;
+    Exact::CarPhysics physics(images.World, images.Pages, field.Grid);
+    physics.Apply(Demo::MakeCarSpec());
+    const auto body = SceneObject::Create("car");
+    DrivenCar car(physics, field, body, {}, DrivenCar::Nose::AtPlusZ);
+    physics.Tick();
+
+    Cpu& cpu = physics.Machine();
+    const Ptr<Exact::X86::Vec3> position(cpu.Alloc(12));
+    cpu.Put(position, {F32(80), F32(0), F32(1)});
+    const std::uint32_t arguments[] = {position.Address, Constant::Identity.Address};
+    physics.Invoke(Routines::PlaceCar, physics.Car, arguments);
+    Frame::Run(0.005);
+    car.FollowPhysics();
+    EXPECT_EQ(body->Position().X, 80);
     Destroy(body);
 }
 

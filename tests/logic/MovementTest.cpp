@@ -203,8 +203,8 @@ struct Goal {
     const char* Thing;
     double Centimetres, Degrees;  // the largest error
     double WorseFrames;           // the part of the frames that may have a larger error
-    Poses (*GetPoses)(
-        const City& city);  // returns the present poses of all things of this kind, in a fixed order
+    // Returns the present poses of all things of this kind, always in the same order.
+    Poses (*GetPoses)(const City& city);
 };
 
 constexpr Goal goals[] = {
@@ -256,8 +256,8 @@ class Movement {
     }
 
   private:
-    static constexpr double around =
-        0.1;  // seconds before and after a frame that count for the average speed
+    // Seconds before and after the middle of a frame that count for the average speed.
+    static constexpr double around = 0.05;
 
     // Returns the index of the first frame that is not before this time.
     std::size_t FrameAt(double time) const {
@@ -286,11 +286,12 @@ class Movement {
 
 // ---- The drive
 
-// Frames take between these times, in seconds.
-struct FrameTimes {
+// Each frame takes a random time between these two, in seconds.
+struct FrameLengths {
     const char* Name;
     double Shortest, Longest;
 };
+void PrintTo(const FrameLengths& frames, std::ostream* out) { *out << frames.Name; }
 
 // Finds people who appear out of nothing in view of the player.
 class Appearances {
@@ -334,7 +335,7 @@ class SpeedChanges {
     double _changedAt = 0;
 };
 
-class MovementTest : public testing::TestWithParam<FrameTimes> {};
+class MovementTest : public testing::TestWithParam<FrameLengths> {};
 
 TEST_P(MovementTest, IsEven) {
     constexpr double nearestAppearance = 50;  // metres from the player
@@ -375,11 +376,11 @@ TEST_P(MovementTest, IsEven) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Frames, MovementTest,
-                         testing::Values(FrameTimes{"At30", 1 / 30.0, 1 / 30.0},
-                                         FrameTimes{"At60", 1 / 60.0, 1 / 60.0},
-                                         FrameTimes{"At90", 1 / 90.0, 1 / 90.0},
-                                         FrameTimes{"At120", 1 / 120.0, 1 / 120.0},
-                                         FrameTimes{"Uneven", 0.008, 0.033}),
+                         testing::Values(FrameLengths{"At30", 1 / 30.0, 1 / 30.0},
+                                         FrameLengths{"At60", 1 / 60.0, 1 / 60.0},
+                                         FrameLengths{"At90", 1 / 90.0, 1 / 90.0},
+                                         FrameLengths{"At120", 1 / 120.0, 1 / 120.0},
+                                         FrameLengths{"Uneven", 0.008, 0.033}),
                          [](const auto& frames) { return std::string(frames.param.Name); });
 
 }  // namespace

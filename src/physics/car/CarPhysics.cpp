@@ -8,6 +8,7 @@
 #include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
+#include "physics/translated/world/BodyQueries.h"
 
 namespace Velmora::Exact {
 
@@ -76,6 +77,7 @@ void CarPhysics::SetBrake(float brake) {
 void CarPhysics::Tick() {
     Invoke(Routines::UpdateWorld, World);
     Invoke(Routines::SolveWorld, World);
+    ++_tickCount;
 }
 
 float CarPhysics::Position(int axis) {
@@ -87,6 +89,23 @@ float CarPhysics::Position(int axis) {
 void CarPhysics::Pose(Address body, std::span<float, 12> m12) {
     const auto pose = (Ptr<SimBody>(body)->*SimBody::Pose).As<F32>();
     for (u32 i = 0; i < m12.size(); ++i) m12[i] = static_cast<float>(_cpu.Get(pose + i));
+}
+
+CarPhysics::Movement CarPhysics::LastMovement(Address body) {
+    const Ptr<SimBody> simulated(body);
+    const Vec3 position = PositionOf(_cpu, simulated);
+    const X86::Pose present = PoseOf(_cpu.Get(simulated->*SimBody::Rotation), position);
+    Movement movement;
+    for (std::size_t i = 0; i < movement.After.size(); ++i)
+        movement.After[i] = static_cast<float>(present.m[i / 4][i % 4]);
+    // PlaceCar makes the previous position the same as the new one. A tick does not change it.
+    const Vec3 previous = PrevPositionOf(_cpu, simulated);
+    const bool wasPlaced = previous.x == position.x && previous.y == position.y && previous.z == position.z;
+    if (wasPlaced)
+        movement.Before = movement.After;
+    else
+        Pose(body, movement.Before);
+    return movement;
 }
 
 bool CarPhysics::OnGround() { return _cpu.Get(SimCarPtr()->*SimCar::OnGround) != 0; }

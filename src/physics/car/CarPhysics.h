@@ -69,6 +69,7 @@ class CarPhysics {
     void SetBrake(float brake);
 
     void Tick();
+    std::uint64_t TickCount() const { return _tickCount; }  // the number of ticks so far
 
     // Returns the car's x, y or z for the axis 0, 1 or 2. As in the PC game, this is the position before the
     // movement of the last tick. The same is true for Pose.
@@ -77,6 +78,13 @@ class CarPhysics {
     // and up axes, and its position. Wheels have the rotation of the car: they neither steer nor roll. For a
     // body from AddAiBody, the result is always the pose in its template.
     void Pose(Address body, std::span<float, 12> m12);
+    // The poses of a body before and after the movement of the last tick, in the form that Pose writes.
+    // If the body has been placed somewhere else since that tick, for example by Routines::PlaceCar, both are
+    // its new pose.
+    struct Movement {
+        std::array<float, 12> Before, After;
+    };
+    Movement LastMovement(Address body);
     bool OnGround();
     // Returns the angle of both front wheels in radians; positive angles turn left. `which` is 0 for the
     // present angle, and any other number for the angle that it is approaching.
@@ -177,6 +185,7 @@ class CarPhysics {
     void LiftHull(X86::Ptr<X86::SimShape> shape);
 
     X86::Cpu _cpu;
+    std::uint64_t _tickCount = 0;
     IFieldTriangles& _field;
     // The emulated program reads triangles from records in its memory, which are written when they are first
     // needed.

@@ -66,6 +66,13 @@ inline Vec3 PositionOf(Cpu& cpu, Ptr<SimBody> body) {
     return Detail::CallForVector(cpu, body, SimBody::GetPosition);
 }
 
+// The position that the body had when it was saved: by PlaceBody, or by AdvanceWorld after its last step.
+inline Vec3 PrevPositionOf(Cpu& cpu, Ptr<SimBody> body) {
+    if (Detail::HasPlain(cpu, body, SimBody::GetPrevPosition, Routines::GetPrevPosition))
+        return cpu.Get(body->*SimBody::PrevPosition);
+    return Detail::CallForVector(cpu, body, SimBody::GetPrevPosition);
+}
+
 // Returns the same as PositionOf, but through the slot CopyPosition, as some PC routines do.
 inline Vec3 CopyOfPosition(Cpu& cpu, Ptr<SimBody> body) {
     if (Detail::HasPlain(cpu, body, SimBody::CopyPosition, Routines::CopyPosition))
