@@ -2,6 +2,10 @@
 
 #include <fmt/format.h>
 
+#include <cmath>
+
+#include "platform/core/Time.h"
+
 namespace Velmora::Main {
 
 using namespace Platform;
@@ -11,7 +15,7 @@ Hud::Hud(const Ref<PlayerCar>& car, const Ref<OtherCars>& others, const Ref<Came
     : _car(car), _others(others), _camera(camera), _screen(UiKit::Canvas("Hud", 10)) {
     const auto panel = UiKit::Panel(_screen, UiKit::Card, 28);
     UiKit::Place(panel->Box(), {1, 0}, {330, 190}, {-36, 36});
-    _speed = UiKit::Label(panel->Box(), "", 110, {}, TextAlign::MiddleCentre, UI::FontStyle::Bold);
+    _speed = UiKit::Label(panel->Box(), "0", 110, {}, TextAlign::MiddleCentre, UI::FontStyle::Bold);
     UiKit::Place(_speed->Box(), {0.5f, 1}, {300, 120}, {0, -8});
     _gear = UiKit::Label(panel->Box(), "", 30, UiKit::Accent, TextAlign::MiddleCentre);
     UiKit::Place(_gear->Box(), {0.5f, 0}, {300, 50}, {0, 16});
@@ -29,8 +33,20 @@ static std::string GearText(int gear) {
     return gear < 0 ? "reverse" : fmt::format("gear {}", gear);
 }
 
+// Updates the speed three times per second, and only if it has clearly changed. Otherwise the last digit
+// would flicker.
+void Hud::ShowSpeed() {
+    constexpr double interval = 0.3;      // seconds
+    constexpr float leastChange = 0.75f;  // km/h; a car that stands shows 0, even if it trembles a little
+    const float speed = _car->Speed() * 3.6f;
+    if (Time::Unscaled() < _nextSpeedAt || std::abs(speed - _shownSpeed) < leastChange) return;
+    _nextSpeedAt = Time::Unscaled() + interval;
+    _shownSpeed = std::round(speed);
+    _speed->Text = fmt::format("{:.0f}", _shownSpeed);
+}
+
 void Hud::LateUpdate() {
-    _speed->Text = fmt::format("{:.0f}", _car->Speed() * 3.6f);
+    ShowSpeed();
     _gear->Text = "km/h   " + GearText(_car->Gear());
     _keys->Text = _car->IsOnAutopilot() ? "The autopilot drives. Press a key to drive yourself."
                                         : "Arrows or WASD: drive    Shift: boost    Space: drift    "

@@ -22,6 +22,7 @@ class Hud final : public Platform::Component {
     void OnDestroyed() override;
 
   private:
+    void ShowSpeed();
     void ShowNameAbove(std::uint64_t id, const OtherCars::Car& car);
 
     const Platform::Ref<PlayerCar> _car;
@@ -29,6 +30,8 @@ class Hud final : public Platform::Component {
     const Platform::Ref<Platform::Camera> _camera;
     Platform::Ref<Platform::UiRect> _screen;
     Platform::Ref<Platform::Label> _speed, _gear, _keys;
+    float _shownSpeed = 0;    // km/h, a whole number
+    double _nextSpeedAt = 0;  // Time::Unscaled() before which the shown speed does not change
     std::map<std::uint64_t, Platform::Ref<Platform::Label>> _names;  // by the ids in OtherCars::All
 };
 
