@@ -7,6 +7,7 @@
 #include <mutex>
 #include <vector>
 
+#include "platform/FrameTimes.h"
 #include "platform/canvas/UiPainter.h"
 #include "platform/core/Profiler.h"
 #include "platform/core/Time.h"
@@ -35,6 +36,7 @@ struct Clocks {
     }
 };
 Clocks clocks;
+FrameTimes frameTimes;
 
 // The time that Time::RealNanoseconds returns while a test calls Frame::Run(seconds); -1 while the clock runs
 // by itself.
@@ -116,8 +118,11 @@ void Frame::Run() {
     const double now = Time::Real();
     const double last = clocks.LastReal < 0 ? now : clocks.LastReal;
     clocks.LastReal = now;
-    Profiler::Measure(Profiler::Frame, [&] { RunFrame(std::min(now - last, longest)); });
+    const double seconds = std::min(frameTimes.Next(now - last), longest);
+    Profiler::Measure(Profiler::Frame, [&] { RunFrame(seconds); });
 }
+
+void Frame::SetRefreshTime(double seconds) { frameTimes.SetRefreshTime(seconds); }
 
 void Frame::Run(double seconds) {
     heldNanoseconds = Time::RealNanoseconds() + std::llround(seconds * Time::NanosecondsPerSecond);

@@ -8,8 +8,12 @@ namespace Velmora::Platform {
 
 class Frame {
   public:
-    // Runs one frame. The clocks advance by the time since the last frame, but at most by 0.333 seconds.
+    // Runs one frame. The clocks advance by the time since the last frame, but at most by 0.333 seconds. With
+    // vertical sync, this is the time for which the display shows a frame (FrameTimes).
     static void Run();
+    // Sets the time between two refreshes of the display in seconds, or 0 if it is unknown or there is no
+    // vertical sync.
+    static void SetRefreshTime(double seconds);
     // Runs one frame of a test or demo. The clocks advance by this time, and stand still until the next
     // frame.
     static void Run(double seconds);

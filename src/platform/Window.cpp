@@ -60,7 +60,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     _handles->Context = SDL_GL_CreateContext(_handles->Window);
     require(_handles->Context);
     SDL_GL_SetSwapInterval(1);
-    UpdateSize();
+    UpdateDisplay();
     auto drawing = std::make_unique<GlDrawing>();
     _drawing = drawing.get();
     Drawing::Set(std::move(drawing));
@@ -69,12 +69,16 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
 
 Window::~Window() { Drawing::Set(std::make_unique<Drawing>()); }
 
-void Window::UpdateSize() {
+void Window::UpdateDisplay() {
     PixelSize size;
     SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);
     SDL_DisplayMode display{};
     SDL_GetDesktopDisplayMode(0, &display);
     Screen::SetDisplay(size, Host::Current().SafeArea(size), {display.w, display.h});
+    SDL_DisplayMode shownOn{};
+    SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(_handles->Window), &shownOn);
+    const bool waits = SDL_GL_GetSwapInterval() == 1 && shownOn.refresh_rate > 0;
+    Frame::SetRefreshTime(waits ? 1.0 / shownOn.refresh_rate : 0);
 }
 
 int Window::FingerNumber(std::int64_t id) {
@@ -149,9 +153,11 @@ void Window::HandleEvents() {
             case SDL_APP_WILLENTERBACKGROUND: App::IsInBackground = true; break;
             case SDL_APP_DIDENTERFOREGROUND: App::IsInBackground = false; break;
             // A phone that is turned by 180 degrees keeps its size, but the notch moves to the other side.
-            case SDL_DISPLAYEVENT: UpdateSize(); break;
+            case SDL_DISPLAYEVENT: UpdateDisplay(); break;
             case SDL_WINDOWEVENT:
-                if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) UpdateSize();
+                if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED ||
+                    event.window.event == SDL_WINDOWEVENT_DISPLAY_CHANGED)
+                    UpdateDisplay();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
                     App::HasFocus = false;

@@ -27,7 +27,8 @@ class Window {
 
   private:
     void HandleEvents();
-    void UpdateSize();
+    // Tells the rest of the engine the size of the window, and how often its display shows a new frame.
+    void UpdateDisplay();
     // Converts SDL's id of a finger to the number that Input uses. A new finger gets the lowest free number.
     int FingerNumber(std::int64_t id);
 
