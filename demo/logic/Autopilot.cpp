@@ -21,11 +21,12 @@ Autopilot::Controls Autopilot::Drive(const World::RoadNetwork& roads, const Vec3
     constexpr float gap = 9;                            // metres to the car in front
     const RoadPosition here = RoadPosition::Nearest(roads, position, direction);
 
-    // The car slows down before bends and steers towards a point on the road. The faster it is, the further
-    // ahead it looks for both.
-    const float bend = std::abs(AngleBetween(here.Direction(), here.Ahead(8 + 1.8f * speed).Direction()));
-    const float roadSpeed = std::lerp(cruisingSpeed, bendSpeed, std::min(bend, 1.0f));
-    const Vec3 target = here.Ahead(5 + 0.5f * speed).Point();
+    // The car drives slowly until it has turned into the direction of the road ahead, because its front
+    // wheels cannot turn any further while it accelerates. It steers towards a point on the road. The faster
+    // it is, the further ahead it looks for both.
+    const float turn = std::abs(AngleBetween(direction, here.Ahead(8 + 1.8f * speed).Direction()));
+    const float roadSpeed = std::lerp(cruisingSpeed, bendSpeed, std::min(turn, 1.0f));
+    const Vec3 target = here.Ahead(2 + 0.3f * speed).Point();
     const float steer = 2 * AngleBetween(direction, target - position);
 
     // The highest speed from which the car can still stop behind the next one.

@@ -1,5 +1,6 @@
 #include "RoadPosition.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -9,18 +10,20 @@ using namespace Platform;
 
 RoadPosition RoadPosition::Nearest(const World::RoadNetwork& roads, const Vec3& point,
                                    const Vec3& direction) {
-    constexpr float radius = 100, step = 4;      // metres
+    constexpr float radius = 100;                // metres
     constexpr float addedForOncomingWay = 1000;  // metres by which an oncoming way counts as farther away
     RoadPosition nearest{&roads, &roads.Ways.at(0)};
     float least = std::numeric_limits<float>::max();
     for (const auto* way : roads.WaysNear(point, radius))
-        for (float distance = 0; distance < way->Length; distance += step) {
-            const auto [wayPoint, wayDirection] = way->At(distance);
-            const bool isOncoming = Dot(wayDirection, direction) < 0;
-            const float cost = Length(wayPoint - point) + (isOncoming ? addedForOncomingWay : 0);
+        for (std::size_t i = 0; i + 1 < way->Points.size(); ++i) {
+            const Vec3 start = way->Points[i];
+            const Vec3 line = way->Points[i + 1] - start;
+            const float part = std::clamp(Dot(point - start, line) / Dot(line, line), 0.0f, 1.0f);
+            const bool isOncoming = Dot(line, direction) < 0;
+            const float cost = Length(start + line * part - point) + (isOncoming ? addedForOncomingWay : 0);
             if (cost >= least) continue;
             least = cost;
-            nearest = {&roads, way, distance};
+            nearest = {&roads, way, std::lerp(way->Dist[i], way->Dist[i + 1], part)};
         }
     return nearest;
 }
