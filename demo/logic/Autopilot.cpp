@@ -17,8 +17,6 @@ static float AngleBetween(const Vec3& from, const Vec3& to) {
 Autopilot::Controls Autopilot::Drive(const World::RoadNetwork& roads, const Vec3& position,
                                      const Vec3& direction, float speed, std::span<const Vec3> others) {
     constexpr float cruisingSpeed = 17, bendSpeed = 8;  // metres per second
-    constexpr float deceleration = 4;                   // metres per second, each second
-    constexpr float gap = 9;                            // metres to the car in front
     const RoadPosition here = RoadPosition::Nearest(roads, position, direction);
 
     // The car drives slowly until it has turned into the direction of the road ahead, because its front
@@ -26,12 +24,9 @@ Autopilot::Controls Autopilot::Drive(const World::RoadNetwork& roads, const Vec3
     // it is, the further ahead it looks for both.
     const float turn = std::abs(AngleBetween(direction, here.Ahead(8 + 1.8f * speed).Direction()));
     const float roadSpeed = std::lerp(cruisingSpeed, bendSpeed, std::min(turn, 1.0f));
+    const float wantedSpeed = std::min(roadSpeed, here.SafeSpeed(others));
     const Vec3 target = here.Ahead(2 + 0.3f * speed).Point();
     const float steer = 2 * AngleBetween(direction, target - position);
-
-    // The highest speed from which the car can still stop behind the next one.
-    const float free = std::max(0.0f, FreeDistance(position, direction, others) - gap);
-    const float wantedSpeed = std::min(roadSpeed, std::sqrt(2 * deceleration * free));
 
     // The brake makes a standing car reverse. Steering the other way then turns it towards the road.
     if (MustReverse(position)) return {.Steer = -steer, .Brake = 1};

@@ -38,22 +38,36 @@ RoadPosition RoadPosition::Ahead(float metres) const {
     return position;
 }
 
+// Returns the point on the middle of the lane.
+static Vec3 LanePoint(const RoadPosition& position) { return position.Way->At(position.Distance).first; }
+
+static constexpr float wheelbase = 3;  // metres
+
 Vec3 RoadPosition::Point(float metresToTheRight) const {
-    const auto [point, direction] = Way->At(Distance);
-    return point + Vec3{direction.Y, -direction.X, 0} * metresToTheRight;
+    const Vec3 direction = Direction();
+    return (LanePoint(*this) + LanePoint(Ahead(wheelbase))) * 0.5f +
+           Vec3{direction.Y, -direction.X, 0} * metresToTheRight;
 }
 
-float FreeDistance(const Vec3& point, const Vec3& direction, std::span<const Vec3> others) {
-    constexpr float halfWidth = 2.5f;  // metres that must be free on both sides of the line
-    float free = 1000;
-    for (const Vec3& other : others) {
-        const Vec3 offset = other - point;
-        const float ahead = Dot(offset, direction);
-        const float aside = Length(offset - direction * ahead);
-        // A car that is less than 1 m ahead is beside or behind `point`, or is the car at `point` itself.
-        if (ahead > 1 && ahead < free && aside < halfWidth) free = ahead;
+Vec3 RoadPosition::Direction() const {
+    const Vec3 fromRearToFront = LanePoint(Ahead(wheelbase)) - LanePoint(*this);
+    // Where a road ends without a next way, both points are the same.
+    return Length(fromRearToFront) > 0.1f ? Normalised(fromRearToFront) : Way->At(Distance).second;
+}
+
+float RoadPosition::SafeSpeed(std::span<const Vec3> others) const {
+    constexpr float view = 80, step = 2;  // metres
+    constexpr float halfWidth = 2.5f;     // metres that must be free on both sides of the lane
+    constexpr float gap = 9;              // metres to the car in front
+    constexpr float deceleration = 4;     // metres per second, each second
+    float free = view;
+    // The first metres are left out, because `others` may contain the car itself.
+    for (float metres = 6; metres < free; metres += step) {
+        const Vec3 ahead = LanePoint(Ahead(metres));
+        for (const Vec3& other : others)
+            if (Length(other - ahead) < halfWidth) free = std::min(free, Length(other - Point()));
     }
-    return free;
+    return std::sqrt(2 * deceleration * std::max(0.0f, free - gap));
 }
 
 }  // namespace Velmora::Main

@@ -7,7 +7,9 @@
 
 namespace Velmora::Main {
 
-// A position on a way, which is a chain of lanes.
+// A position on a way, which is a chain of lanes. Lanes consist of straight lines. To turn evenly where these
+// meet, everybody follows them like a car, with the rear wheels at Distance and the front wheels 3 m further
+// ahead.
 struct RoadPosition {
     const World::RoadNetwork* Roads = nullptr;
     const World::RoadNetwork::Lane* Way = nullptr;
@@ -24,13 +26,12 @@ struct RoadPosition {
 
     // Returns this position as a point, moved to the right by so many metres, for example to the pavement.
     Platform::Vec3 Point(float metresToTheRight = 0) const;
-    // The direction in which the traffic drives here, with length 1.
-    Platform::Vec3 Direction() const { return Way->At(Distance).second; }
-};
+    // The direction in which a car drives here, with length 1.
+    Platform::Vec3 Direction() const;
 
-// Returns the distance in metres to the nearest of the other cars that blocks the straight line ahead, or
-// 1000 if none does.
-float FreeDistance(const Platform::Vec3& point, const Platform::Vec3& direction,
-                   std::span<const Platform::Vec3> others);
+    // Returns the highest speed, in metres per second, from which a car can still stop behind the next one on
+    // its road. `others` are the positions of all cars.
+    float SafeSpeed(std::span<const Platform::Vec3> others) const;
+};
 
 }  // namespace Velmora::Main

@@ -45,8 +45,7 @@ void Traffic::Update() {
     constexpr float farthest = 260;        // metres from the player; cars that are farther away are moved
     constexpr float longestStanding = 5;   // seconds; then a car is moved, because it may block the road
     constexpr float standingSpeed = 0.5f;  // metres per second; slower cars count as standing
-    constexpr float acceleration = 3;      // metres per second, each second
-    constexpr float gap = 9;               // metres to the car in front
+    constexpr float acceleration = 3, deceleration = 10;  // metres per second, each second
     const float seconds = Time::Delta();
     std::vector<Vec3> others = Positions();
     others.push_back(_player->Position());
@@ -55,12 +54,11 @@ void Traffic::Update() {
         const float distance = Length(car.Road.Point() - _player->Position());
         if (car.StandingTime > longestStanding || distance > farthest) MoveNearPlayer(car);
 
-        // The closer the next car is, the slower this one drives: at most 1 m/s for each metre that is free.
-        const float free = FreeDistance(car.Road.Point(), car.Road.Direction(), others) - gap;
-        const float highestSpeed = car.Road.Way->SpeedLimit / 3.6f * 0.8f;
         car.ShockTime = std::max(0.0f, car.ShockTime - seconds);
-        const float wantedSpeed = car.ShockTime > 0 ? 0 : std::clamp(free, 0.0f, highestSpeed);
-        car.Speed = std::min(car.Speed + acceleration * seconds, wantedSpeed);
+        const float highestSpeed = car.Road.Way->SpeedLimit / 3.6f * 0.8f;
+        const float wantedSpeed = car.ShockTime > 0 ? 0 : std::min(car.Road.SafeSpeed(others), highestSpeed);
+        car.Speed =
+            std::clamp(wantedSpeed, car.Speed - deceleration * seconds, car.Speed + acceleration * seconds);
 
         car.Road = car.Road.Ahead(car.Speed * seconds);
         car.Model->SetPosition(GameData::ToEngine(car.Road.Point()));
@@ -121,6 +119,7 @@ void Traffic::PrepareTick(CarPhysics& physics) {
         physics.ClearAiTouch(car.Body);
         if (car.ShockTime <= 0) World::GameSound::Fx("horn", car.Model->Position(), 1);
         car.ShockTime = shockTime;
+        car.Speed = 0;
     }
 }
 
