@@ -19,23 +19,21 @@ std::vector<std::future<void>> Crowd::Prepare() {
 Crowd::Crowd(std::shared_ptr<const World::RoadNetwork> roads, const Ref<PlayerCar>& player)
     : _roads(std::move(roads)), _player(player) {
     constexpr int pedestrianCount = 14;
+    const auto start = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
     for (int i = 0; i < pedestrianCount; ++i) {
         const bool isWalking = i % 4 != 0;
         const auto model = World::Person::Make(1 + i % personCount, {});
         if (!model) continue;  // not in the game data
         model->Play(isWalking ? "walk" : "stand", true);
-        _pedestrians.push_back({model, {}, isWalking});
+        const RoadPosition road = start.Ahead(12 + 7 * static_cast<float>(i));
+        _pedestrians.push_back({model, isWalking, i % 2 == 0 ? road : road.OtherSide()});
     }
 }
 
-// Moves the pedestrian to a road up to 102 m ahead of the player, in turn on its right and on its left side.
-void Crowd::MoveNearPlayer(Pedestrian& pedestrian) {
-    const float distance = 12 + 9 * static_cast<float>(_moveCount % 11);
-    const bool isOnLeft = _moveCount % 2 == 1;
-    ++_moveCount;
-    const Vec3 ahead = _player->Direction();
-    pedestrian.Road = RoadPosition::Nearest(*_roads, _player->Position() + ahead * distance,
-                                            ahead * (isOnLeft ? -1.0f : 1.0f));
+std::vector<Vec3> Crowd::Positions() const {
+    std::vector<Vec3> positions;
+    for (const Pedestrian& pedestrian : _pedestrians) positions.push_back(pedestrian.Road.Point());
+    return positions;
 }
 
 void Crowd::Update() {
@@ -44,7 +42,10 @@ void Crowd::Update() {
     constexpr float toPavement = 6.2f;    // metres from the middle of the lane
     for (Pedestrian& pedestrian : _pedestrians) {
         RoadPosition& road = pedestrian.Road;
-        if (!road.Way || Length(road.Point() - _player->Position()) > farthest) MoveNearPlayer(pedestrian);
+        if (Length(road.Point() - _player->Position()) > farthest) {
+            const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
+            road.AppearAhead(player, farthest - 10, Positions());
+        }
         if (pedestrian.IsWalking) road = road.Ahead(walkingSpeed * Time::Delta());
         const auto object = pedestrian.Model->Object();
         object->SetPosition(GameData::ToEngine(road.Point(toPavement)));

@@ -21,15 +21,14 @@ class Crowd final : public Platform::Component {
   private:
     struct Pedestrian {
         Platform::Ref<World::Person> Model;
-        RoadPosition Road;  // the position on the road beside the pedestrian; empty until the first Update
         bool IsWalking;
+        RoadPosition Road;  // the position on the road beside the pedestrian
     };
-    void MoveNearPlayer(Pedestrian& pedestrian);
+    std::vector<Platform::Vec3> Positions() const;  // of all people, on the roads beside them
 
     const std::shared_ptr<const World::RoadNetwork> _roads;
     const Platform::Ref<PlayerCar> _player;
     std::vector<Pedestrian> _pedestrians;
-    int _moveCount = 0;  // how often MoveNearPlayer was called
 };
 
 }  // namespace Velmora::Main

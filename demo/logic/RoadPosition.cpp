@@ -38,6 +38,8 @@ RoadPosition RoadPosition::Ahead(float metres) const {
     return position;
 }
 
+RoadPosition RoadPosition::OtherSide() const { return Nearest(*Roads, Point(), -Direction()); }
+
 // Returns the point on the middle of the lane.
 static Vec3 LanePoint(const RoadPosition& position) { return position.Way->At(position.Distance).first; }
 
@@ -68,6 +70,17 @@ float RoadPosition::SafeSpeed(std::span<const Vec3> others) const {
             if (Length(other - ahead) < halfWidth) free = std::min(free, Length(other - Point()));
     }
     return std::sqrt(2 * deceleration * std::max(0.0f, free - gap));
+}
+
+void RoadPosition::AppearAhead(const RoadPosition& player, float metres, std::span<const Vec3> others) {
+    constexpr float gap = 10;  // metres to the others
+    const bool isLeaving = Dot(Direction(), Point() - player.Point()) > 0;
+    const RoadPosition ahead = player.Ahead(metres);
+    const RoadPosition place = isLeaving ? ahead.OtherSide() : ahead;
+    // The road may lead back to the player.
+    if (Length(place.Point() - player.Point()) < metres / 2) return;
+    const auto isNear = [&place](const Vec3& other) { return Length(other - place.Point()) < gap; };
+    if (std::ranges::none_of(others, isNear)) *this = place;
 }
 
 }  // namespace Velmora::Main

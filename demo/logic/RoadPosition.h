@@ -23,6 +23,8 @@ struct RoadPosition {
     // Returns the position that is this many metres further along the road. At the end of a way, it continues
     // on the next one.
     RoadPosition Ahead(float metres) const;
+    // Returns the position beside this one where cars drive in the opposite direction.
+    RoadPosition OtherSide() const;
 
     // Returns this position as a point, moved to the right by so many metres, for example to the pavement.
     Platform::Vec3 Point(float metresToTheRight = 0) const;
@@ -32,6 +34,10 @@ struct RoadPosition {
     // Returns the highest speed, in metres per second, from which a car can still stop behind the next one on
     // its road. `others` are the positions of all cars.
     float SafeSpeed(std::span<const Platform::Vec3> others) const;
+    // Moves a car or a person to the road ahead of the player, this many metres away. Those that were moving
+    // away from the player come back on the other side of that road. Does nothing if the new position would
+    // be near the player, or near one of the others.
+    void AppearAhead(const RoadPosition& player, float metres, std::span<const Platform::Vec3> others);
 };
 
 }  // namespace Velmora::Main

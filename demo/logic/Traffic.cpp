@@ -16,23 +16,14 @@ using World::GameData;
 Traffic::Traffic(std::shared_ptr<const World::RoadNetwork> roads,
                  std::shared_ptr<World::FieldTriangles> ground, const Ref<PlayerCar>& player)
     : _roads(std::move(roads)), _ground(std::move(ground)), _player(player) {
+    // Every second car comes towards the player.
     constexpr std::size_t carCount = 10;
+    const auto start = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
     for (std::size_t i = 0; i < carCount; ++i) {
-        Car car{World::CarCatalog::Clone(PlayerCar::Model, Paints[i % Paints.size()], {}), {}};
-        MoveNearPlayer(car);
-        _cars.push_back(std::move(car));
+        const RoadPosition road = start.Ahead(50 + 20 * static_cast<float>(i));
+        _cars.push_back({World::CarCatalog::Clone(PlayerCar::Model, Paints[i % Paints.size()], {}),
+                         i % 2 == 0 ? road : road.OtherSide()});
     }
-}
-
-// Moves the car to a road 50 to 210 m ahead of the player. Every second car comes towards the player.
-void Traffic::MoveNearPlayer(Car& car) {
-    const bool isOncoming = _moveCount % 2 == 1;
-    const float distance = 50 + 40 * static_cast<float>(_moveCount % 5);
-    ++_moveCount;
-    const Vec3 ahead = _player->Direction();
-    car.Road = RoadPosition::Nearest(*_roads, _player->Position() + ahead * distance,
-                                     ahead * (isOncoming ? -1.0f : 1.0f));
-    car.StandingTime = 0;
 }
 
 std::vector<Vec3> Traffic::Positions() const {
@@ -52,7 +43,11 @@ void Traffic::Update() {
     for (Car& car : _cars) {
         car.StandingTime = car.Speed < standingSpeed ? car.StandingTime + seconds : 0;
         const float distance = Length(car.Road.Point() - _player->Position());
-        if (car.StandingTime > longestStanding || distance > farthest) MoveNearPlayer(car);
+        if (car.StandingTime > longestStanding || distance > farthest) {
+            const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
+            car.Road.AppearAhead(player, farthest - 10, Positions());
+            car.StandingTime = 0;
+        }
 
         car.ShockTime = std::max(0.0f, car.ShockTime - seconds);
         const float highestSpeed = car.Road.Way->SpeedLimit / 3.6f * 0.8f;

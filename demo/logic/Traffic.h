@@ -35,13 +35,11 @@ class Traffic final : public Platform::Component {
         float ShockTime = 0;     // seconds for which the car still stands after a collision
         float StandingTime = 0;  // seconds for which the car has been standing
     };
-    void MoveNearPlayer(Car& car);
 
     const std::shared_ptr<const World::RoadNetwork> _roads;
     const std::shared_ptr<World::FieldTriangles> _ground;
     const Platform::Ref<PlayerCar> _player;
     std::vector<Car> _cars;
-    int _moveCount = 0;  // how often MoveNearPlayer was called
 };
 
 }  // namespace Velmora::Main
