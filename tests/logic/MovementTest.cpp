@@ -293,16 +293,17 @@ struct FrameLengths {
 };
 void PrintTo(const FrameLengths& frames, std::ostream* out) { *out << frames.Name; }
 
-// Finds people who appear out of nothing in view of the player.
+// Finds people and cars that appear out of nothing in view of the player.
 class Appearances {
   public:
     int Count = 0;
     double Nearest = 1000;  // metres from the player
 
     void Look(const City& city) {
-        const Poses poses = PosesOf(city.People);
+        Poses poses = PosesOf(city.People);
+        std::ranges::copy(PosesOf(city.Traffic), std::back_inserter(poses));
         for (std::size_t i = 0; i < _last.size(); ++i) {
-            constexpr float longestStep = 2;  // metres that a person can walk in one frame
+            constexpr float longestStep = 2;  // metres that a person or a car can move in one frame
             const Vec3 position = poses[i].Position;
             if (Length(position - _last[i].Position) < longestStep ||
                 !IsInFront(city.View->FrustumPlanes(), {position, {}}))
@@ -340,13 +341,15 @@ class MovementTest : public testing::TestWithParam<FrameLengths> {};
 TEST_P(MovementTest, IsEven) {
     constexpr double nearestAppearance = 50;  // metres from the player
     constexpr double longestWay = 1.5;        // metres between another player's car and its true position
+    constexpr double farthestFromLane = 1.5;  // metres between the player's car and the middle of its lane
     City city;
+    const World::RoadNetwork roads(GameData::Bytes("field/kr/traffic.0m"));
     while (city.Seconds < startTime) city.RunFrame(0.05);
 
     std::vector<Movement> movements(std::size(goals));
     Appearances appearances;
     SpeedChanges speedChanges;
-    double farthest = 0;
+    double farthest = 0, fromLane = 0;
     std::minstd_rand random(1);
     while (city.Seconds < driveTime) {
         const double part = static_cast<double>(random() % 1000) / 1000;
@@ -357,6 +360,9 @@ TEST_P(MovementTest, IsEven) {
         speedChanges.Look(city);
         const Vec3 shown = GameData::ToGame(city.OtherCar()->Position());
         farthest = std::max<double>(farthest, Length(shown - city.Other.At(city.Seconds).Position));
+        const Vec3 position = city.Car->Position();
+        const auto lane = RoadPosition::Nearest(roads, position, city.Car->Direction());
+        fromLane = std::max<double>(fromLane, Length(lane.Way->At(lane.Distance).first - position));
     }
 
     for (std::size_t i = 0; i < movements.size(); ++i) {
@@ -368,9 +374,12 @@ TEST_P(MovementTest, IsEven) {
     }
     fmt::print("{:30}{:7.1f} m\n", "another player's car, distance", farthest);
     EXPECT_LE(farthest, longestWay) << "from the true position of another player's car";
-    fmt::print("{:30}{:7} times, nearest {:.0f} m\n", "people who appear in view", appearances.Count,
+    fmt::print("{:30}{:7.1f} m\n", "autopilot, beside its lane", fromLane);
+    EXPECT_LE(fromLane, farthestFromLane) << "between the player's car and the middle of its lane";
+    fmt::print("{:30}{:7} times, nearest {:.0f} m\n", "people and cars that appear", appearances.Count,
                appearances.Nearest);
-    EXPECT_GE(appearances.Nearest, nearestAppearance) << "from people who appear in view of the player";
+    EXPECT_GE(appearances.Nearest, nearestAppearance)
+        << "from people and cars that appear in view of the player";
     fmt::print("{:30}{:7} times\n", "speed on display jumps back", speedChanges.CountBack);
     EXPECT_EQ(speedChanges.CountBack, 0) << "jumps of the speed on the display";
 }
