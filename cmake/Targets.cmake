@@ -20,13 +20,14 @@ function(client_library name)
 endfunction()
 
 # contains_whole_client(TARGET): links all client libraries completely, because a game logic that is loaded at run time
-# may call any function. Otherwise the linker would only include what the target itself uses.
+# may call any function. Otherwise the linker would only include what the target itself uses. game_logic_interface adds
+# the hash with which Module::Load recognises game logics that were built for another version.
 function(contains_whole_client target)
   get_property(libraries GLOBAL PROPERTY CLIENT_LIBRARIES)
   foreach(library ${libraries})
     target_sources(${target} PRIVATE $<TARGET_OBJECTS:${library}>)
   endforeach()
-  target_link_libraries(${target} PRIVATE ${libraries})
+  target_link_libraries(${target} PRIVATE ${libraries} game_logic_interface)
   set_target_properties(${target} PROPERTIES ENABLE_EXPORTS ON)
 endfunction()
 

@@ -120,6 +120,22 @@ TEST(Modules, RegisterTheirComponentsByName) {
     EXPECT_THROW(Module::Get("Nobody"), InvalidOperationException);
 }
 
+TEST(Modules, AreRefusedIfTheyWereCompiledWithOtherHeaders) {
+    MainThread::Claim();
+    ByteBuffer module = Files::ReadAll(TEST_MODULE);
+    const auto label = std::ranges::search(module, std::string_view("headers of Velmora: "));
+    ASSERT_FALSE(label.empty());
+    *label.end() = 'x';  // the first digit of the hash
+    try {
+        Module::Load(module);
+        FAIL() << "The module was loaded.";
+    } catch (const InvalidDataException& error) {
+        EXPECT_STREQ(error.what(), "the module was built for another version of the app; build it again");
+    }
+    *label.begin() = 'x';  // Now the module seems to have no hash.
+    EXPECT_EQ(Module::Load(module).Name, "GameLogic");
+}
+
 // A video of three frames, 0.1 s each. The upper part is red, green and blue; the lower part is white.
 ByteBuffer Colours() {
     return Files::ReadAll(Files::Join(App::ResourceFolder, "../tests/platform/Colours.webm"));

@@ -47,7 +47,24 @@ static void MakeOwnSymbolsVisible() {
         dlopen(self.dli_fname, RTLD_NOW | RTLD_GLOBAL | RTLD_NOLOAD);
 }
 
+// Returns a text with a hash of all headers. cmake/HeaderHash.cmake generates this function for each game
+// logic, and for each program that contains the whole client. In other programs, it is null.
+extern "C" [[gnu::weak]] const char* VelmoraHeaders();
+
+// Throws if the module was compiled with other headers than this program: it would use wrong sizes and
+// offsets, and crash. Only searches the bytes, because loading the module would already run some of its code.
+// Modules without a hash pass.
+static void CheckHeaders(std::span<const std::uint8_t> sharedObject) {
+    if (!VelmoraHeaders) return;
+    const std::string_view module(reinterpret_cast<const char*>(sharedObject.data()), sharedObject.size());
+    const std::string_view own = VelmoraHeaders();
+    const std::string_view label = own.substr(0, own.find(':') + 1);
+    if (module.find(label) != module.npos && module.find(own) == module.npos)
+        throw InvalidDataException("the module was built for another version of the app; build it again");
+}
+
 const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view requiredType) {
+    CheckHeaders(sharedObject);
     // Writes the bytes into a file in memory that has no name, so that no other program can replace it before
     // it is loaded. The file stays open as long as the module: the system's loader identifies libraries by
     // their path, and would take the next module for this one if it got the same path.
