@@ -114,7 +114,7 @@ void Field::CreateCars(const PlayerCar::Files& files) {
     _car->OtherPositions = [traffic = _traffic, others = _others] {
         auto positions = traffic->Positions();
         for (const auto& [id, car] : others->All())
-            if (car.Model) positions.push_back(car.Position);
+            if (car.Model) positions.push_back(car.Motion.Position());
         return positions;
     };
 }

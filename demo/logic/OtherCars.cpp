@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "Reporting.h"
 #include "base/Log.h"
@@ -48,15 +47,7 @@ void OtherCars::HandleState(const std::string& from, const GopCarStatus& state) 
     constexpr std::size_t mostCars = 100;
     if (from != "udp" && _cars.size() < mostCars && state.ObjectId != _ownCarId)
         _cars.try_emplace(state.ObjectId);
-    Car* const car = Find(state.ObjectId);
-    if (!car) return;
-    const auto motion = CarMotion::Of(state);
-    const float yaw = motion ? motion->Yaw() : car->Yaw;
-    // Players can send any numbers, even infinity and NaN.
-    if (!std::isfinite(state.X + state.Y + state.Z + yaw)) return;
-    car->Position = {state.X, state.Y, state.Z};
-    car->Yaw = yaw;
-    car->HasPosition = true;
+    if (Car* const car = Find(state.ObjectId)) car->Motion.Add(state);
 }
 
 // Makes a player's text safe to show: one line, and not too long.
@@ -89,33 +80,19 @@ void OtherCars::Remove(std::uint64_t id) {
 }
 
 std::string OtherCars::Label(const Car& car, const Vec3& point) {
-    return fmt::format("{} {:.0f} m", car.DriverName, Length(car.Position - point));
-}
-
-void OtherCars::CreateModel(Car& car) {
-    constexpr Colour paint{0.1f, 0.65f, 0.45f, 1};
-    car.Model = World::CarCatalog::Clone(PlayerCar::Model, paint, {});
-    if (car.Model) car.Model->SetPosition(GameData::ToEngine(car.Position));
+    return fmt::format("{} {:.0f} m", car.DriverName, Length(car.Motion.Position() - point));
 }
 
 void OtherCars::Update() {
-    if (_modelFiles && !_modelFiles->Done()) return;
-    _modelFiles.reset();
-
-    // States arrive ten times per second. In between, each car glides towards its last known position. If
-    // that is far away, the car has not driven there, and jumps.
-    constexpr float longestGlide = 50;  // metres
-    const float part = 1 - std::exp(-8 * Time::Delta());
+    if (_modelFiles && _modelFiles->Done()) _modelFiles.reset();
+    constexpr Colour paint{0.1f, 0.65f, 0.45f, 1};
     for (auto& [id, car] : _cars) {
-        if (!car.Model && car.HasPosition) CreateModel(car);
+        car.Motion.Update();
+        if (!_modelFiles && !car.Model && car.Motion.HasState())
+            car.Model = World::CarCatalog::Clone(PlayerCar::Model, paint, {});
         if (!car.Model) continue;
-        const Vec3 shown = car.Model->Position();
-        const Vec3 received = GameData::ToEngine(car.Position);
-        const Vec3 offset = received - shown;
-        car.Model->SetPosition(Length(offset) < longestGlide ? shown + offset * part : received);
-        const Vec3 direction{std::sin(car.Yaw), -std::cos(car.Yaw), 0};
-        const Quat rotation = PlayerCar::RotationTowards(direction);
-        car.Model->SetRotation(Quat::Slerp(car.Model->Rotation(), rotation, part));
+        car.Model->SetPosition(GameData::ToEngine(car.Motion.Position()));
+        car.Model->SetRotation(PlayerCar::RotationTowards(car.Motion.Direction()));
     }
 }
 

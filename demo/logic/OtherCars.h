@@ -5,12 +5,12 @@
 #include <memory>
 #include <string>
 
+#include "DeadReckoning.h"
 #include "PlayerCar.h"
 #include "car/building/CarBuilder.h"
 #include "net/codec/Packet.h"
 
 namespace Velmora::Protocol::GameServer {
-struct GopCarStatus;
 struct GopMovChat;
 }  // namespace Velmora::Protocol::GameServer
 
@@ -25,12 +25,10 @@ class OtherCars final : public Platform::Component {
     void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     struct Car {
-        PlayerCar::Object Model;   // null until a state has arrived and the model is loaded
-        std::string DriverName;    // empty until the driver says something
-        bool HasPosition = false;  // whether a state of the car has arrived
-        Platform::Vec3 Position;   // the last position that was received, in game space
-        float Yaw = 0;             // radians: 0 is along -y, a quarter turn along x
-        double ChatReadAt = 0;     // Time::Unscaled() at which a reader has read all messages of the driver
+        PlayerCar::Object Model;  // null until a state has arrived and the model is loaded
+        DeadReckoning Motion;     // where the model is
+        std::string DriverName;   // empty until the driver says something
+        double ChatReadAt = 0;    // Time::Unscaled() at which a reader has read all messages of the driver
     };
     const std::map<std::uint64_t, Car>& All() const { return _cars; }  // by object id
     // Returns the driver's name and the distance of the car from a point in game space.
@@ -44,7 +42,6 @@ class OtherCars final : public Platform::Component {
     void HandleChat(const Protocol::GameServer::GopMovChat& chat);
     Car* Find(std::uint64_t id);  // returns null if the car is unknown
     void Remove(std::uint64_t id);
-    void CreateModel(Car& car);
 
     const std::uint64_t _ownCarId;
     std::map<std::uint64_t, Car> _cars;

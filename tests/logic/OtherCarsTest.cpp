@@ -16,10 +16,12 @@ using namespace Protocol::GameServer;
 
 constexpr std::uint64_t ownCarId = 5000;
 
-GopCarStatus StateOf(std::uint64_t id, float x) {
+// The states are minutes apart, so each of them places the car immediately.
+GopCarStatus StateOf(std::uint64_t id, int x) {
     GopCarStatus state;
     state.ObjectId = id;
-    state.X = x;
+    state.Time = 100'000 * static_cast<std::uint32_t>(x);
+    state.X = static_cast<float>(x);
     return state;
 }
 
@@ -40,8 +42,10 @@ TEST(OtherCars, LetsPlayersMoveCarsButNotInventThem) {
     cars->HandleMessage("game", StateOf(8, 1));  // sent by the server, because the relay does not respond
     for (const std::uint64_t id : {7, 8}) {
         cars->HandleMessage("udp", StateOf(id, 2));
-        cars->HandleMessage("udp", StateOf(id, NAN));
-        EXPECT_EQ(cars->All().at(id).Position.X, 2);
+        GopCarStatus invalid = StateOf(id, 3);
+        invalid.Z = NAN;
+        cars->HandleMessage("udp", invalid);
+        EXPECT_EQ(cars->All().at(id).Motion.Position().X, 2);
     }
 
     GopDelObject removed;

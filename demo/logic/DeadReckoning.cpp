@@ -1,0 +1,71 @@
+#include "DeadReckoning.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/core/Time.h"
+
+namespace Velmora::Main {
+
+using namespace Platform;
+using Protocol::GameServer::CarMotion, Protocol::GameServer::GopCarStatus;
+
+// After so many seconds without a new state, the car stops. The next state then puts it at its new place.
+static constexpr float longestGap = 1;
+
+void DeadReckoning::Add(const GopCarStatus& state) {
+    Pose sent{{state.X, state.Y, state.Z}, _sent.Direction};
+    if (const auto motion = CarMotion::Of(state))
+        sent.Direction = {std::sin(motion->Yaw()), -std::cos(motion->Yaw()), 0};
+    // Players can send any numbers, even infinity and NaN.
+    constexpr float largestMap = 1e6f;  // metres
+    if (!(Length(sent.Position + sent.Direction) < largestMap)) return;
+
+    // Ignore states that arrive twice, or after a newer one. If a state seems to be much older, the sender
+    // has set its clock. The clock also wraps around, so only differences count.
+    constexpr float longestDelay = 10;  // seconds
+    const float passed = static_cast<float>(static_cast<std::int32_t>(state.Time - _senderTime)) / 1000;
+    if (_hasState && passed <= 0 && passed > -longestDelay) return;
+
+    std::optional<Pose> change;
+    if (_hasState && passed > 0 && passed <= longestGap) {
+        // Compare the positions, because many senders leave CarMotion::Velocity at 0.
+        change = {(sent.Position - _sent.Position) * (1 / passed),
+                  (sent.Direction - _sent.Direction) * (1 / passed)};
+        // No car changes its speed so much between two states: it was put somewhere else.
+        constexpr float impossibleChange = 50;  // metres per second
+        if (_change && Length(change->Position - _change->Position) > impossibleChange) change.reset();
+    }
+    const double now = Time::Unscaled();
+    if (change) {
+        // This state was sent `passed` seconds after the last one, but not later than now. So only the states
+        // that arrive fastest decide, and the delays of the others do not matter. The 1% makes up for a
+        // sender whose clock is slow, and for a connection that has become slower.
+        _sentAt = std::min(now, _sentAt + passed * 1.01);
+    } else {
+        _sentAt = now;
+        _shown = sent;
+    }
+    _hasState = true;
+    _sent = sent;
+    _senderTime = state.Time;
+    _change = change;
+}
+
+DeadReckoning::Pose DeadReckoning::Expected(double time) const {
+    if (!_change) return _sent;
+    const float age = std::min(static_cast<float>(time - _sentAt), longestGap);
+    return {_sent.Position + _change->Position * age, _sent.Direction + _change->Direction * age};
+}
+
+void DeadReckoning::Update() {
+    const float seconds = Time::UnscaledDelta();
+    const Pose before = Expected(Time::Unscaled() - seconds);
+    const Pose now = Expected(Time::Unscaled());
+    // Each new state changes the expected pose a little. Let the difference fade within half a second.
+    const float rest = std::exp(-8 * seconds);
+    _shown = {now.Position + (_shown.Position - before.Position) * rest,
+              now.Direction + (_shown.Direction - before.Direction) * rest};
+}
+
+}  // namespace Velmora::Main
