@@ -21,7 +21,8 @@ RoadPosition RoadPosition::Nearest(const World::RoadNetwork& roads, const Vec3& 
             const float part = std::clamp(Dot(point - start, line) / Dot(line, line), 0.0f, 1.0f);
             const bool isOncoming = Dot(line, direction) < 0;
             const float cost = Length(start + line * part - point) + (isOncoming ? addedForOncomingWay : 0);
-            if (cost >= least) continue;
+            // If two points are the same, the cost is not a number, and never less.
+            if (!(cost < least)) continue;
             least = cost;
             nearest = {&roads, way, std::lerp(way->Dist[i], way->Dist[i + 1], part)};
         }

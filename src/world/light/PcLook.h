@@ -27,8 +27,8 @@ struct PcLook {
     // Sets the distance of the fog and the view distance, which depend on both the time of day and the
     // graphics level, and switches bloom on or off. EnvPreset and GraphicsQuality call it after each change.
     static void Refresh(const Platform::Ref<Platform::Camera>& camera = Platform::Camera::Main());
-    // Sets the two colours by which the shaders multiply the city: one for its light maps, one for the
-    // weather.
+    // Sets the colours by which the shaders multiply what they draw: `lightmap` for surfaces with a light
+    // map, `weather` for everything else, such as fences, trees and cars.
     static void SetTints(const Platform::Colour& lightmap, const Platform::Colour& weather);
 };
 
