@@ -30,8 +30,9 @@ std::string FalselyReported;  // renaming a file to this path reports an error, 
 std::atomic<int> PackSyncsToFail = 0;
 std::atomic<int> ReadsToFail = 0;
 std::atomic<bool> OpenFails = true;  // whether ReadsToFail applies to opening files, too
-std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil, SilentUntil;
-std::string SilentFolder;  // only changes before SilentUntil does
+std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil, SilentUntil, MountedAt;
+std::string SilentFolder;       // only accepts changes before SilentUntil
+std::string FolderToBeMounted;  // does not exist before MountedAt
 thread_local std::vector<std::string>* RecordedReads = nullptr;
 
 // Calls the operating system directly, past the functions that this file replaces.
@@ -184,6 +185,14 @@ bool IsSilent(int descriptor) {
     return std::chrono::steady_clock::now() < SilentUntil.load() && IsSilent(PathOf(descriptor));
 }
 
+// Whether the path does not exist yet because of MountLater. Sets errno then.
+bool IsUnmounted(std::string_view path) {
+    if (std::chrono::steady_clock::now() >= MountedAt.load() || !path.starts_with(FolderToBeMounted))
+        return false;
+    errno = ENOENT;
+    return true;
+}
+
 // Whether FailReads wants this call to fail. Sets errno then.
 bool MustReadFail() {
     if (ReadsToFail <= 0 || ReadsToFail-- <= 0) return false;
@@ -260,6 +269,10 @@ void Velmora::Demo::DiskFaults::FailAllButChanges(const std::string& folder, std
     SilentFolder = folder;
     SilentUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
+void Velmora::Demo::DiskFaults::MountLater(const std::string& folder, std::int64_t milliseconds) {
+    FolderToBeMounted = folder;
+    MountedAt = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+}
 void Velmora::Demo::DiskFaults::RecordReads(std::vector<std::string>* paths) { RecordedReads = paths; }
 
 // ---- Functions of the C library. The program's own definitions take precedence over the library's.
@@ -271,7 +284,7 @@ int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    if ((flags & O_ACCMODE) != O_RDONLY && RefusesChanges()) return -1;
+    if (IsUnmounted(path) || ((flags & O_ACCMODE) != O_RDONLY && RefusesChanges())) return -1;
     if (flags & O_TRUNC) AddFreeSpace(SizeOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
@@ -297,7 +310,7 @@ int openat(int folder, const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    if ((flags & O_DIRECTORY) && IsSilent(path)) return -1;
+    if ((flags & O_DIRECTORY) && (IsUnmounted(path) || IsSilent(path))) return -1;
     // Only folders count as damaged here: for a file, the call itself must fail, with ENOTDIR.
     const auto opened = static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
     if (!(flags & O_DIRECTORY) || opened < 0 || !IsDamaged(path, folder)) return opened;
@@ -309,7 +322,7 @@ DIR* opendir(const char* path) {
     return folder < 0 ? nullptr : fdopendir(folder);
 }
 int stat(const char* path, struct stat* status) noexcept {
-    if (IsSilent(path) || IsDamaged(path)) return -1;
+    if (IsUnmounted(path) || IsSilent(path) || IsDamaged(path)) return -1;
     if (std::chrono::steady_clock::now() < LookUpsFailUntil.load()) {
         errno = EIO;
         return -1;
@@ -342,6 +355,7 @@ int unlinkat(int folder, const char* path, int flags) noexcept {
 }
 int rmdir(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR); }
 int mkdir(const char* path, mode_t mode) noexcept {
+    if (IsUnmounted(path)) return -1;
     if (access(path, F_OK) != 0) return Change(SYS_mkdirat, AT_FDCWD, path, mode);
     errno = EEXIST;  // even if the disk refuses changes
     return -1;

@@ -45,6 +45,9 @@ struct DiskFaults {
     // For this many milliseconds from now on, looking up, listing, opening and reading fail in this folder
     // and below it. Changes, such as creating, writing or renaming files, still succeed.
     static void FailAllButChanges(const std::string& folder, std::int64_t milliseconds);
+    // For this many milliseconds from now on, the folder does not exist and cannot be created, like a folder
+    // on a storage that the phone has not mounted yet. Files that are already open are not affected.
+    static void MountLater(const std::string& folder, std::int64_t milliseconds);
     // Adds the path of each file that this thread reads from now on to `paths`. nullptr stops this.
     static void RecordReads(std::vector<std::string>* paths);
 };

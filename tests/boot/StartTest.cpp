@@ -251,6 +251,7 @@ TEST_F(StartTest, WaitsForTheDiskAndChangesNothing) {
     };
     for (const Case& disk : {Case{[] { DiskFaults::FailLookUps(1500); }, 1300},
                              {[this] { DiskFaults::FailAllButChanges(Phone.Path, 1500); }, 1300},
+                             {[this] { DiskFaults::MountLater(Phone.Path, 1500); }, 1300},
                              {[] { DiskFaults::SetReadOnly(true); }, 0}})
         InFreshProcess([&] {
             Module::Load(Game);

@@ -14,6 +14,7 @@
 #include "platform/assets/Resources.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
+#include "platform/device/Device.h"
 #include "platform/device/Host.h"
 #include "platform/device/Input.h"
 #include "platform/device/Preferences.h"
@@ -82,20 +83,28 @@ TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {
 }
 
 TEST(PreferencesTest, AreKeptWhileTheDiskCannotReadThem) {
-    const Testing::TempFolder folder;
-    App::DataFolder = folder.Path;
-    Files::Replace(folder / "preferences.json", R"({"level": 3, "volume": 1})");
-    Demo::DiskFaults::FailReads(1 << 30);
-    EXPECT_EQ(Preferences::Int("level", 7), 7);
-    Preferences::SetInt("volume", 8);
-    Preferences::Save();
-    Preferences::WaitUntilSaved();
-    Demo::DiskFaults::FailReads(0);
-    EXPECT_TRUE(Testing::RunUntil([] { return Preferences::Int("level", 7) == 3; }, 0.01));
-    EXPECT_EQ(Preferences::Int("volume", 1), 8);
-    Preferences::WaitUntilSaved();
-    const std::string saved = Files::ReadText(folder / "preferences.json");
-    EXPECT_NE(saved.find(R"("volume": 8)"), saved.npos) << saved;
+    Device::System = Device::Kind::Android;
+    for (const bool isMounted : {true, false}) {
+        const Testing::TempFolder folder;
+        App::DataFolder = folder.Path;
+        Files::Replace(folder / "preferences.json", R"({"level": 3, "volume": 1})");
+        if (isMounted)
+            Demo::DiskFaults::FailReads(1 << 30);
+        else
+            Demo::DiskFaults::MountLater(folder.Path, 60'000);
+        EXPECT_EQ(Preferences::Int("level", 7), 7);
+        Preferences::SetInt("volume", 8);
+        Preferences::Save();
+        Preferences::WaitUntilSaved();
+        Demo::DiskFaults::FailReads(0);
+        Demo::DiskFaults::MountLater(folder.Path, 0);
+        EXPECT_TRUE(Testing::RunUntil([] { return Preferences::Int("level", 7) == 3; }, 0.01));
+        EXPECT_EQ(Preferences::Int("volume", 1), 8);
+        Preferences::WaitUntilSaved();
+        const std::string saved = Files::ReadText(folder / "preferences.json");
+        EXPECT_NE(saved.find(R"("volume": 8)"), saved.npos) << saved;
+    }
+    Device::System = Device::Kind::Computer;
 }
 
 TEST(PreferencesTest, AreSavedAtTheEndIfTheDiskCouldNotReadThemBefore) {

@@ -13,6 +13,7 @@
 #include "boot/update/UpdateV2State.h"
 #include "data/delivery/DataLink.h"
 #include "data/delivery/DataStart.h"
+#include "platform/device/App.h"
 
 namespace Velmora::Boot {
 
@@ -131,6 +132,7 @@ void UpdateV2::Check::Prepare() {
     bool isFirstTry = true;
     Files::AskUntilAnswered(_inputs.Root, _stop, [&](const DamagedFiles& damaged) {
         if (!std::exchange(isFirstTry, false)) TheState().Stage = World::DataStart::WaitingTitle;
+        Platform::App::CreateDataFolder();
         _device = V2Core::DeviceState::Load(_stateFile, damaged);
     });
     _codeList = LoadKeptCodeList(_folder, _inputs.Platform, _device.IndexSeq, _log);

@@ -28,6 +28,7 @@ bool DataStart::IsDone() const { return IsReady(_next); }
 DataStart::Step DataStart::FindNext(const std::stop_token& stop) {
     Step step = Step::Play;
     Files::AskUntilAnswered(Platform::App::DataFolder, stop, [&step](const DamagedFiles& damaged) {
+        Platform::App::CreateDataFolder();
         DataPak::Prepare(damaged);
         // If the folder of the game data is damaged, the game starts with the data as it is.
         damaged.TryRead([&step] {

@@ -2,6 +2,9 @@
 
 #include <filesystem>
 
+#include "base/Files.h"
+#include "platform/device/Device.h"
+
 namespace Velmora::Platform {
 
 // Returns the folder "resources" beside the program, or the one in the source tree if the program has no such
@@ -13,5 +16,9 @@ static std::string FindResources() {
 }
 
 std::string App::ResourceFolder = FindResources();
+
+void App::CreateDataFolder() {
+    if (Device::IsPhone()) Files::CreateFolders(DataFolder);
+}
 
 }  // namespace Velmora::Platform

@@ -13,6 +13,9 @@ struct App {
     static inline std::string Version = "1.0";
     static inline std::string PlatformName = "Linux";
     static inline std::string DataFolder;  // where the app stores its files from one start to the next
+    // Creates DataFolder if it is missing. Throws an IoException if that fails: the phone may not have
+    // mounted its storage yet, so files in the folder must not count as missing. Does nothing on a computer.
+    static void CreateDataFolder();
     // The folder with the packaged files; initially "resources" beside the program or, if there is none, in
     // the source tree.
     static std::string ResourceFolder;

@@ -21,6 +21,7 @@ std::string FilePath() { return Files::Join(App::DataFolder, "preferences.json")
 
 json ReadFile() {
     if (saving.valid()) saving.wait();
+    App::CreateDataFolder();
     const std::string path = FilePath();
     if (!Files::Exists(path)) return json::object();
     json stored = json::parse(Files::ReadText(path), nullptr, false);
