@@ -43,7 +43,9 @@ class Files {
     //
     // A single file can also be damaged for good. Therefore ask() should read each file in damaged.TryRead,
     // and do without those for which that returns false. `folder` must contain further files on the same
-    // disk, also in folders below it. If they can be read, the disk answers.
+    // disk, also in folders below it. If one of them can be read, the disk answers. If none can, it
+    // must accept and read new files, in `folder` and in each folder directly in it. They are deleted
+    // immediately.
     //
     // Throws an IoException if a stop is requested. For background threads.
     static void AskUntilAnswered(const std::string& folder, const std::stop_token& stop,

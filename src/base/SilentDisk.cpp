@@ -24,14 +24,33 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Whether a file can be read. This tries only once, and does not read from the cache of the operating system.
-bool CanRead(const std::string& path) {
-    const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (descriptor < 0) return false;
+// Whether the first byte of an open file can be read. False if the file is empty. This tries only once, and
+// does not read from the cache of the operating system.
+bool CanRead(int descriptor) {
     fdatasync(descriptor);  // because the system keeps bytes in its cache until they are on the disk
     posix_fadvise(descriptor, 0, 0, POSIX_FADV_DONTNEED);
     char firstByte;
-    const bool canRead = pread(descriptor, &firstByte, 1, 0) == 1;
+    return pread(descriptor, &firstByte, 1, 0) == 1;
+}
+
+// The same for a file that is not open.
+bool CanRead(const std::string& path) {
+    const int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (descriptor < 0) return false;
+    const bool canRead = CanRead(descriptor);
+    close(descriptor);
+    return canRead;
+}
+
+// Whether the disk can look up the folder, store a new file there, and read that file. The file has no name,
+// so nothing is left of it if the app is killed. File systems without owners of files, such as FAT, do not
+// have such files, so this is always false there.
+bool CanReadNewFile(const std::string& folder) {
+    struct stat status;
+    if (stat(folder.c_str(), &status) != 0) return false;
+    const int descriptor = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    if (descriptor < 0) return false;
+    const bool canRead = write(descriptor, "x", 1) == 1 && CanRead(descriptor);
     close(descriptor);
     return canRead;
 }
@@ -79,17 +98,31 @@ bool Files::DiskAnswers(const std::string& folder) {
     return CanReadAnyFile(folder.empty() ? "." : folder, tries);
 }
 
-// Whether the disk has answered for other files for 10 s, as far as calls of this function have seen. Call
-// this after each failure to read a file. `isAskedAgain` means that the caller has done so before, so that
-// the time has not been interrupted. All threads share it: once it has passed, other damaged files cost no
-// time, until the disk is silent again.
+// Whether readable files can replace the old ones in this folder, and in each folder directly in it.
+static bool CanReplaceFiles(const std::string& folder) try {
+    const auto canReadNewFileIn = [&folder](const std::string& name) {
+        return CanReadNewFile(Files::Join(folder, name));
+    };
+    return CanReadNewFile(folder) && std::ranges::all_of(Files::FoldersIn(folder), canReadNewFileIn);
+} catch (const IoException&) {
+    return false;
+}
+
+// Whether the disk has answered for other files for 10 s, as far as calls of this function have seen. If it
+// can read no old file, new ones count: all old ones may belong to another user of the system, for example if
+// they were restored from a backup.
+//
+// Call this after each failure to read a file. `isAskedAgain` means that the caller has done so before, so
+// that the time has not been interrupted. All threads share it: once it has passed, other damaged files cost
+// no time, until the disk is silent again.
 static bool HasAnsweredForLong(const std::string& folder, bool isAskedAgain) {
     constexpr std::int64_t limit = 10'000, longestInterruption = 1000;
     static std::atomic<std::int64_t> answersSince = 0, lastCheck = 0;
     const std::int64_t now = Clock::Milliseconds();
     const bool isInterrupted =
         !isAskedAgain && lastCheck - answersSince < limit && now - lastCheck > longestInterruption;
-    if (!Files::DiskAnswers(folder) || isInterrupted) answersSince = Clock::Milliseconds();
+    const bool answers = Files::DiskAnswers(folder) || CanReplaceFiles(folder);
+    if (!answers || isInterrupted) answersSince = Clock::Milliseconds();
     lastCheck = now;
     return now - answersSince >= limit;
 }

@@ -415,8 +415,8 @@ TEST_F(DeviceLife, KeepsTheGameWhenTheDiskCannotSayWhichFilesExist) {
         if (path.ends_with(".pak")) response.Status = 404;
     });
     const DataServer::FileMap before = FilesOfTheApp();
-    Start({.FreeSpace = 500'000, .CloseAfterMs = 2000, .FailLookUpsMs = 60'000});
-    EXPECT_TRUE(FilesOfTheApp() == before) << End.Log;  // the start has waited
+    Start({.FreeSpace = 500'000, .CloseAfterMs = 12'000, .FailLookUpsMs = 60'000});
+    EXPECT_TRUE(FilesOfTheApp() == before && !Logged("doing without")) << End.Log;  // the start has waited
     Start({.FreeSpace = 500'000, .FailLookUpsMs = 500});
     EXPECT_TRUE(Logged("pak: 4 packs, 7 files")) << End.Log;
     ExpectAll("after the disk has failed for a moment");
@@ -445,7 +445,8 @@ TEST_F(DeviceLife, ResumesAFirstDownloadOnceTheDiskAnswers) {
         EXPECT_FALSE(request.ends_with(".pak") || request == "/bundle") << request;
 }
 
-// Files that stay unreadable while the disk can read others are damaged.
+// Files that stay unreadable while the disk can read others are damaged. If it can read none of them, it must
+// read a new one.
 TEST_F(DeviceLife, ReplacesDamagedFilesOnce) {
     namespace fs = std::filesystem;
     Publish("one");
@@ -453,7 +454,7 @@ TEST_F(DeviceLife, ReplacesDamagedFilesOnce) {
     City["cars/a.kqm"] = MadeUpBytes("new", 100);
     Publish("two");
     struct Case {
-        std::vector<const char*> Damaged;
+        std::vector<std::string> Damaged;
         const char* Expected;
     };
     const std::vector<Case> cases = {
@@ -461,16 +462,16 @@ TEST_F(DeviceLife, ReplacesDamagedFilesOnce) {
         {{"paks/cars.idx", "paks/field_kr.idx", "paks/tree.idx"}, " to download"},
         {{"manifest2.txt", "assets/cars.txt"}, " 2 to download"},
         {{"paks"}, "playing with the data as it is"},
-        {{"assets"}, " 1 to download"}};
+        {{"assets"}, " 1 to download"},
+        {Files::FilesBelow(Folder / "data"), " 9 to download"}};
     const auto count = static_cast<int>(cases.size());
     WorkerPool(count).ForEach(count, [&](int i) {
         const auto& [damaged, expected] = cases[static_cast<std::size_t>(i)];
         const TempFolder folder;
         fs::copy(Folder.Path, folder.Path, fs::copy_options::recursive);
-        const std::string first = folder / ("data/" + std::string(damaged.front()));
+        const std::string first = folder / ("data/" + damaged.front());
         const bool isFolder = fs::is_directory(first);
-        for (const char* name : damaged)
-            fs::permissions(folder / ("data/" + std::string(name)), fs::perms::none);
+        for (const std::string& name : damaged) fs::permissions(folder / ("data/" + name), fs::perms::none);
         const Phone phone(folder.Path);
         const Phone::End end = Run(phone, Server);  // takes 10 s
         EXPECT_NE(end.Log.find(expected), std::string::npos) << first << "\n" << end.Log;
