@@ -54,7 +54,7 @@ class Files {
     // that the file is damaged.
     static void ReadWhenAnswered(const std::string& folder, const std::stop_token& stop,
                                  const std::function<void()>& read);
-    // The last error of the disk, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
+    // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
     // Whether the disk can read at least one file in the folder or below it right now.
     static bool DiskAnswers(const std::string& folder);

@@ -81,9 +81,15 @@ struct LastingError {
     std::mutex Mutex;
     std::string Text;
 
-    void Set(std::string text) {
+    // Keeps an earlier text: several threads may wait with different errors, and the player must be able to
+    // read one.
+    void Show(const std::string& text) {
         const std::scoped_lock lock(Mutex);
-        Text = std::move(text);
+        if (Text.empty()) Text = text;
+    }
+    void Clear() {
+        const std::scoped_lock lock(Mutex);
+        Text.clear();
     }
 };
 LastingError& TheLastingError() {
@@ -148,7 +154,7 @@ void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& s
         const std::int64_t Start = Clock::Milliseconds();
         std::string Error;
         ~Wait() {
-            if (!Error.empty()) TheLastingError().Set("");
+            if (!Error.empty()) TheLastingError().Clear();
         }
     } wait;
     DamagedFiles damaged;
@@ -163,7 +169,7 @@ void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& s
             wait.Error = error.what();
         }
         damaged._isAskedAgain = true;
-        if (Clock::Milliseconds() - wait.Start >= timeUntilShown) TheLastingError().Set(wait.Error);
+        if (Clock::Milliseconds() - wait.Start >= timeUntilShown) TheLastingError().Show(wait.Error);
         SleepUnlessStopped(stop, std::chrono::milliseconds(100));
         ThrowIfStopped(stop);
     }

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <nlohmann/json.hpp>
+#include <ranges>
 #include <thread>
 
 #include "base/Clock.h"
@@ -269,6 +270,30 @@ TEST_F(StartTest, WaitsForTheDiskAndChangesNothing) {
             for (const std::string& request : Server.TakeRequests())
                 EXPECT_FALSE(request.starts_with("/bundle") || request.starts_with("/paks")) << request;
         });
+}
+
+TEST_F(StartTest, WaitsWithOneErrorIfItCanNeitherReadNorReplaceFiles) {
+    InFreshProcess([this] {
+        namespace fs = std::filesystem;
+        const std::string id(32, 'a');
+        V2Core::DeviceState{.DeviceId = id}.Save(Phone / "v2/state.json");
+        Files::CreateFolders(Phone / "paks");
+        const std::vector<std::string> damaged = {Phone / "v2/state.json", Phone / "v2", Phone / "paks"};
+        for (const std::string& path : damaged) fs::permissions(path, fs::perms::none);
+        Module::Load(Game);
+        Boot();
+        Await([] { return !Files::LastingError().empty(); });  // after 10 s
+        const std::string error = Files::LastingError();
+        for (int i = 0; i < 100; ++i) {
+            Frame::Run(0.05);
+            EXPECT_EQ(Files::LastingError(), error);
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        for (const std::string& path : damaged | std::views::reverse)
+            fs::permissions(path, fs::perms::owner_all);
+        Await(GameRuns);
+        EXPECT_EQ(UpdateV2::DeviceId(), id);
+    });
 }
 
 TEST_F(StartTest, StopsTheCheckImmediatelyWhenTheAppEnds) {
