@@ -56,7 +56,8 @@ class Files {
                                  const std::function<void()>& read);
     // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
-    // Whether the disk can read at least one file in the folder or below it right now.
+    // Whether the disk can read at least one file in the folder or below it right now. Empty files do not
+    // count.
     static bool DiskAnswers(const std::string& folder);
 
     // Exists looks for a regular file, FolderExists for a folder. Both also return true if the disk cannot
@@ -87,12 +88,12 @@ class Files {
     static void SyncFolder(const std::string& path);
 
     // NamesIn returns the sorted names of everything directly in this folder, FoldersIn those of the folders.
-    // Empty if it does not exist. Throws if the disk cannot list the folder right now. A single damaged entry
-    // does not matter: FoldersIn and FilesBelow include it if the disk cannot tell what it is.
+    // Empty if it does not exist. Throws if the disk cannot list the folder right now. If the disk cannot
+    // tell what a single entry is, FoldersIn and FilesBelow include it.
     static std::vector<std::string> NamesIn(const std::string& folder);
     static std::vector<std::string> FoldersIn(const std::string& folder);
     // The sorted paths of all files in this folder and the folders below it, relative to it and with "/" as
-    // the separator.
+    // the separator. Throws if the disk cannot list one of these folders right now.
     static std::vector<std::string> FilesBelow(const std::string& folder);
     // The free space of the folder's disk in bytes, or INT64_MAX if it is unknown.
     static std::int64_t FreeSpace(const std::string& folder);

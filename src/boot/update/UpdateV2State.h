@@ -47,16 +47,11 @@ class UpdateV2::Check {
     void Run();
 
   private:
-    // Runs the steps below, in their order. If one of them throws, the check ends, and the app's own code
-    // runs.
+    // Runs the steps of the check. If one of them throws, the check ends, and the app's own code runs.
     void RunSteps();
-    // Returns when the disk answers, even if it is full.
-    void WaitForDisk();
-    // Calls save(), which must write files. If that fails, waits for the disk and calls save() once more.
-    void Save(const std::function<void()>& save);
-    void SaveState() {
-        Save([this] { _device.Save(_stateFile); });
-    }
+
+    // ---- The steps, in their order
+
     // Reads what earlier starts have saved, and creates the device id at the first start.
     void Prepare();
     // Returns nothing if the server does not answer, or if the answer cannot be trusted.
@@ -66,8 +61,18 @@ class UpdateV2::Check {
     // Checks the code list in the answer, and saves it if it is valid.
     void AcceptCodeList(const V2Core::Answer& answer);
     void ChooseAndFetchGameCode(const V2Core::Answer& answer);
+
+    // ---- Functions that the steps use
+
     // Calls DownloadCode for this code set, and shows its progress on the loading screen.
     bool FetchCode(const std::string& id, std::string& why);
+    // Returns when the disk answers, even if it is full.
+    void WaitForDisk();
+    // Calls save(), which must write files. If that fails, waits for the disk and calls save() once more.
+    void Save(const std::function<void()>& save);
+    void SaveState() {
+        Save([this] { _device.Save(_stateFile); });
+    }
 
     const Inputs _inputs;
     const std::stop_token _stop;
