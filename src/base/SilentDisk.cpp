@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <filesystem>
 #include <mutex>
@@ -42,17 +43,18 @@ bool CanRead(const std::string& path) {
     return canRead;
 }
 
-// Whether the disk can look up the folder, store a new file there, and read that file. The file has no name,
-// so nothing is left of it if the app is killed. File systems without owners of files, such as FAT, do not
-// have such files, so this is always false there.
+// Whether the disk can create a file in the folder, read it, and look it up. The file has a name, because the
+// shared storage of phones refuses files without one (O_TMPFILE).
 bool CanReadNewFile(const std::string& folder) {
-    struct stat status;
-    if (stat(folder.c_str(), &status) != 0) return false;
-    const int descriptor = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600);
+    const std::string path = Files::Join(folder, "disk-test.tmp");
+    const int descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (descriptor < 0) return false;
+    unlink(path.c_str());  // immediately: if the app is killed, hardly ever a file is left, and it is empty
     const bool canRead = write(descriptor, "x", 1) == 1 && CanRead(descriptor);
     close(descriptor);
-    return canRead;
+    struct stat status;
+    // The file exists if another thread is testing the same folder.
+    return canRead && (stat(path.c_str(), &status) == 0 || errno == ENOENT);
 }
 
 // Whether the disk can list, look up and read any file in the folder or below it. Gives up when `triesLeft`

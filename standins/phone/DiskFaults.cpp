@@ -287,6 +287,7 @@ int open(const char* path, int flags, ...) {
     if (IsUnmounted(path) || ((flags & O_ACCMODE) != O_RDONLY && RefusesChanges())) return -1;
     if (flags & O_TRUNC) AddFreeSpace(SizeOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
+    if (changes && IsDamaged(std::string(path, std::string_view(path).rfind('/') + 1).c_str())) return -1;
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
     if (!(flags & O_DIRECTORY) && (IsSilent(path) || (OpenFails && MustReadFail()) ||
                                    ((flags & O_ACCMODE) == O_RDONLY && IsDamaged(path))))

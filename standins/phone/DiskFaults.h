@@ -3,7 +3,7 @@
 // process.
 //
 // A file or folder without any permissions is damaged here: it cannot be looked up, listed or opened for
-// reading, not even by the superuser.
+// reading, and no file can be created in it, not even by the superuser.
 #pragma once
 
 #include <sys/wait.h>
