@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
@@ -50,23 +51,47 @@ bool IsTemporary(int error) {
     return !MeansMissing(error) && error != EISDIR && error != ENOSPC && error != EDQUOT && error != EROFS;
 }
 
-thread_local std::int64_t nextWaitTime = 0;  // in Clock::Milliseconds()
+thread_local std::int64_t nextWaitTime = 0;    // in Clock::Milliseconds()
+constexpr std::int64_t longestSilence = 6000;  // milliseconds
+// For how many milliseconds this thread may still wait for the disk. 0 if it has no Files::Patience.
+thread_local std::int64_t patience = 0;
+// When a patient thread noticed that the disk was silent, in Clock::Milliseconds(); 0 while the disk answers.
+std::atomic<std::int64_t> silentSince = 0;
+
+// Waits a moment for the disk. Returns false if the thread should give up instead: it has no patience left,
+// or the disk has been silent for too long. Several patient tasks, one after the other, therefore wait no
+// longer than a single one.
+bool WaitForDisk() {
+    constexpr std::int64_t pause = 50;
+    const std::int64_t now = Clock::Milliseconds();
+    if (patience <= 0) return false;
+    if (silentSince == 0) silentSince = now;
+    if (now - silentSince > longestSilence) return false;
+    const bool isStopped = !SleepUnlessStopped(StopTokenOfThread(), std::chrono::milliseconds(pause));
+    patience = isStopped ? 0 : patience - pause;
+    return true;
+}
 
 // Calls a function of the operating system, and repeats the call if it fails for a temporary reason: on
 // phones, a read sometimes fails, but succeeds a moment later. call() must return a negative number and set
 // errno if it fails. Background threads wait between the attempts. The main thread does so, too, but not
 // within a second after the last attempt has failed, because a disk with a lasting fault would delay every
-// frame.
+// frame. With a Files::Patience, the thread waits longer.
 template <class F> auto Retry(F call) {
     constexpr std::int64_t timeWithoutWaits = 1000;
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
-        if (result >= 0 || !IsTemporary(errno)) return result;
+        if (result >= 0 || !IsTemporary(errno)) {
+            silentSince = 0;
+            return result;
+        }
         if (IsBackgroundThread() || Clock::Milliseconds() >= nextWaitTime)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
     nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
-    return call();
+    auto result = call();
+    while (result < 0 && IsTemporary(errno) && WaitForDisk()) result = call();
+    return result;
 }
 
 // Returns the status of a file or folder. Its mode is 0 if there is nothing with this path. Returns nullopt
@@ -127,6 +152,9 @@ void AddFilesBelow(const std::string& folder, const std::string& prefix, std::ve
 }
 
 }  // namespace
+
+Files::Patience::Patience() { patience = longestSilence; }
+Files::Patience::~Patience() { patience = 0; }
 
 bool Files::Exists(const std::string& path) {
     const auto status = StatusOf(path);

@@ -56,6 +56,17 @@ class Files {
                                  const std::function<void()>& read);
     // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
+    // While an object of this class exists, the functions of Files wait longer on the thread that created it:
+    // if the disk does not answer, they try again for up to 6 s, all together, before they fail. They stop
+    // waiting if the thread gets a stop request. Use it only for work that could not be repeated later,
+    // because a file that is damaged for good keeps the thread busy as well.
+    class Patience {
+      public:
+        Patience();
+        ~Patience();
+        Patience(const Patience&) = delete;
+        Patience& operator=(const Patience&) = delete;
+    };
     // Whether the disk can read at least one file in the folder or below it right now. Empty files do not
     // count.
     static bool DiskAnswers(const std::string& folder);
