@@ -66,12 +66,18 @@ namespace {
 
 using TexturePointer = std::shared_ptr<Texture2D>;
 
-// Makes a texture from the bytes of a ".kqt" file, or returns nullptr if they are damaged. Any thread may
-// call this.
-TexturePointer TextureFrom(std::span<const std::uint8_t> bytes) {
+// The textures that Kqt::Fetch has made and Kqt::Png has not used yet.
+MadeAhead<TexturePointer>& Fetched() {
+    static auto& textures = Forever<MadeAhead<TexturePointer>>();
+    return textures;
+}
+
+}  // namespace
+
+std::shared_ptr<Texture2D> Kqt::Read(std::span<const std::uint8_t> bytes) {
     const auto shape = ShapeInHeader(bytes);
     if (!shape) return nullptr;
-    const auto pixels = bytes.subspan(Kqt::HeaderSize);
+    const auto pixels = bytes.subspan(HeaderSize);
     if (pixels.size() != shape->BytesPerLayer()) {
         Log::Warning(fmt::format("kqt: size {} of {}", pixels.size(), shape->BytesPerLayer()));
         return nullptr;
@@ -86,23 +92,15 @@ TexturePointer TextureFrom(std::span<const std::uint8_t> bytes) {
     return texture;
 }
 
-// The textures that Kqt::Fetch has made and Kqt::Png has not used yet.
-MadeAhead<TexturePointer>& Fetched() {
-    static auto& textures = Forever<MadeAhead<TexturePointer>>();
-    return textures;
-}
-
-}  // namespace
-
 Kqt::TextureAsset Kqt::Make(std::span<const std::uint8_t> bytes) {
     Platform::MainThread::Check();
-    return TextureAsset(TextureFrom(bytes));
+    return TextureAsset(Read(bytes));
 }
 
 void Kqt::Fetch(const std::string& relPng) try {
     const auto path = For(relPng);
     if (!path) return GameData::FetchPng(relPng);
-    Fetched().Prepare(*path, [&path] { return TextureFrom(GameData::Bytes(*path)); });
+    Fetched().Prepare(*path, [&path] { return Read(GameData::Bytes(*path)); });
 } catch (const std::exception& error) {
     Log::Warning(relPng + ": " + error.what());
 }
@@ -112,7 +110,7 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     const auto path = For(relPng);
     if (!path) return GameData::Png(relPng);
     const TextureAsset& texture = known.Get(*path, [&path] {
-        const auto read = [&path] { return TextureFrom(GameData::Bytes(*path)); };
+        const auto read = [&path] { return Read(GameData::Bytes(*path)); };
         const TextureAsset made(Fetched().TakeOrMake(*path, read));
         if (made) made->Recreate = [path = *path] { return Make(GameData::Bytes(path)); };
         return made;

@@ -2,6 +2,7 @@
 // to the PNG files with the same content. Kqt uses them if the device supports them.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -19,8 +20,9 @@ class Kqt {
     // Returns the path of the compressed file for a PNG file, or no value if there is none or the device
     // cannot use it.
     static std::optional<std::string> For(const std::string& relPng);
-    // Makes a texture from the bytes of a ".kqt" file, or returns an empty asset if they are damaged. Main
-    // thread only.
+    // Makes a texture from the bytes of a ".kqt" file, or returns nullptr if they are damaged. Any thread may
+    // call Read. Make is for the main thread only.
+    static std::shared_ptr<Platform::Texture2D> Read(std::span<const std::uint8_t> bytes);
     static TextureAsset Make(std::span<const std::uint8_t> bytes);
     // Returns the texture of a PNG file, made from the compressed file if possible. It is loaded only once.
     // Main thread only.

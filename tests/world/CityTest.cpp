@@ -12,6 +12,7 @@
 #include "platform/Frame.h"
 #include "platform/assets/Bitmap.h"
 #include "platform/drawing/Camera.h"
+#include "platform/drawing/Drawing.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "standins/files/SceneWriter.h"
 #include "standins/files/TempFolder.h"
@@ -73,6 +74,17 @@ ByteBuffer KqtTexture() {
         .Bytes;
 }
 
+// A renderer that notes the names of the textures that it copies to graphics memory ahead of time.
+class CopiedTextures final : public Drawing {
+  public:
+    explicit CopiedTextures(std::vector<std::string>& names) : _names(names) {}
+    using Drawing::Prepare;
+    void Prepare(const Asset<Texture>& texture) override { _names.push_back(texture->Name); }
+
+  private:
+    std::vector<std::string>& _names;
+};
+
 class CityTest : public testing::Test {
   protected:
     CityTest() {
@@ -86,6 +98,7 @@ class CityTest : public testing::Test {
     ~CityTest() override {
         if (_city) Destroy(_city->Object());
         Frame::Run(0.1);
+        Demo::DiskFaults::FailAllButChanges("", 0);  // or the test could not delete its folder
     }
     void Write(const std::string& path, const ByteBuffer& bytes) {
         Files::CreateFolders(Files::Parent(_folder / path));
@@ -101,79 +114,117 @@ class CityTest : public testing::Test {
     Ref<CityStreamer> _city;
 };
 
-// Needs a fresh process, because the app lists the files of all textures only once.
 TEST_F(CityTest, LoadsAndRemovesTilesAsTheTargetMoves) {
-    InFreshProcess([this] {
-        Write("field/kr/kr_1000_1000.kqf",
-              Kqf(1000, 1000, {{"road", "light"}, {"road", "light"}, {"fence@", "light"}}));
-        Write("field/kr/kr_1001_1000.kqf", Kqf(1001, 1000, {{"road", "light"}}));
-        Write("field/kr/kr_1003_1000.kqf", Kqf(1003, 1000, {{"wall", ""}}));
-        Write("field/kr/kr_1000_1001.walls", StreamWriter()(0).Bytes);
-        Write("field/tex/road.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
-        FieldTriangles field;
-        std::atomic<int> parsed = 0;
-        std::vector<std::string> events;
-        _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) {
-            ++parsed;
-            field.Prepare(name, tile);
-        });
-        _city->TileReady.Add([&](const Ref<SceneObject>& root) {
-            events.push_back("+" + root->Name);
-            field.Activate(root->Name);
-        });
-        _city->TileRemoved.Add([&](const std::string& name) {
-            events.push_back("-" + name);
-            field.Deactivate(name);
-        });
-
-        _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
-        std::ranges::sort(events);
-        EXPECT_EQ(events, (std::vector<std::string>{"+kr_1000_1000", "+kr_1000_1001", "+kr_1001_1000"}));
-        EXPECT_EQ(parsed, 3);
-        EXPECT_EQ(field.TriangleCount(), 6);  // cars can drive through the fence
-        const auto centre = Tile("kr_1000_1000");
-        const auto shown = centre->GetAll<MeshRenderer>();
-        ASSERT_EQ(shown.size(), 3u);
-        EXPECT_EQ(shown[0]->MainMaterial(), shown[1]->MainMaterial());
-        EXPECT_EQ(shown[0]->MainMaterial(), Tile("kr_1001_1000")->GetAll<MeshRenderer>()[0]->MainMaterial());
-        EXPECT_EQ(centre->GetAll<MeshCollider>().size(), 2u);
-        RunUntilLoaded();
-        EXPECT_EQ(shown[0]->MainMaterial()->MainTexture()->Width(), 1);
-        // One of the three textures has been loaded. The files of the light map and of the fence are missing.
-        EXPECT_EQ(_city->Held(), "2/3");
-
-        // Move two tiles ahead: the tiles behind are removed in the same frame, and those ahead appear in
-        // later ones.
-        events.clear();
-        const auto car = SceneObject::Create("car");
-        car->SetPosition(GameData::ToEngine(1030, 10, 0));
-        _city->Target = car;
-        Frame::Run(0.02);
-        EXPECT_EQ(events, (std::vector<std::string>{"-kr_1000_1000", "-kr_1000_1001"}));
-        RunUntilLoaded();
-        EXPECT_EQ(events.back(), "+kr_1003_1000");
-        EXPECT_FALSE(centre);
-        _city->SwitchArea("th", {});
-        EXPECT_EQ(_city->Held(), "0/0");
-        EXPECT_EQ(Thing::Count<Mesh>(), 0);
-        Destroy(car);
+    Write("field/kr/kr_1000_1000.kqf",
+          Kqf(1000, 1000, {{"road", "light"}, {"road", "light"}, {"fence@", "light"}}));
+    Write("field/kr/kr_1001_1000.kqf", Kqf(1001, 1000, {{"road", "light"}}));
+    Write("field/kr/kr_1003_1000.kqf", Kqf(1003, 1000, {{"wall", ""}}));
+    Write("field/kr/kr_1000_1001.walls", StreamWriter()(0).Bytes);
+    Write("field/tex/road.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
+    FieldTriangles field;
+    std::atomic<int> parsed = 0;
+    std::vector<std::string> events;
+    _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) {
+        ++parsed;
+        field.Prepare(name, tile);
     });
+    _city->TileReady.Add([&](const Ref<SceneObject>& root) {
+        events.push_back("+" + root->Name);
+        field.Activate(root->Name);
+    });
+    _city->TileRemoved.Add([&](const std::string& name) {
+        events.push_back("-" + name);
+        field.Deactivate(name);
+    });
+
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    std::ranges::sort(events);
+    EXPECT_EQ(events, (std::vector<std::string>{"+kr_1000_1000", "+kr_1000_1001", "+kr_1001_1000"}));
+    EXPECT_EQ(parsed, 3);
+    EXPECT_EQ(field.TriangleCount(), 6);  // cars can drive through the fence
+    const auto centre = Tile("kr_1000_1000");
+    const auto shown = centre->GetAll<MeshRenderer>();
+    ASSERT_EQ(shown.size(), 3u);
+    EXPECT_EQ(shown[0]->MainMaterial(), shown[1]->MainMaterial());
+    EXPECT_EQ(shown[0]->MainMaterial(), Tile("kr_1001_1000")->GetAll<MeshRenderer>()[0]->MainMaterial());
+    EXPECT_EQ(centre->GetAll<MeshCollider>().size(), 2u);
+    RunUntilLoaded();
+    EXPECT_EQ(shown[0]->MainMaterial()->MainTexture()->Width(), 1);
+    // One of the three textures has been loaded. The files of the light map and of the fence are missing.
+    EXPECT_EQ(_city->Held(), "2/3");
+
+    // Move two tiles ahead: the tiles behind are removed in the same frame, and those ahead appear in
+    // later ones.
+    events.clear();
+    const auto car = SceneObject::Create("car");
+    car->SetPosition(GameData::ToEngine(1030, 10, 0));
+    _city->Target = car;
+    Frame::Run(0.02);
+    EXPECT_EQ(events, (std::vector<std::string>{"-kr_1000_1000", "-kr_1000_1001"}));
+    RunUntilLoaded();
+    EXPECT_EQ(events.back(), "+kr_1003_1000");
+    EXPECT_FALSE(centre);
+    _city->SwitchArea("th", {});
+    EXPECT_EQ(_city->Held(), "0/0");
+    EXPECT_EQ(Thing::Count<Mesh>(), 0);
+    Destroy(car);
 }
 
-// Needs a fresh process, because the app lists the files of all textures only once.
-TEST_F(CityTest, ShowsATextureAsSoonAsTheDiskCanReadIt) {
-    InFreshProcess([this] {
-        Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
-        Write("field/tex/road.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
-        Mats::Field();  // reads the shader, so that the disk will only fail to read the texture
-        _city->TileParsed().Add([](const auto&...) { Demo::DiskFaults::FailReads(1 << 30); });
-        _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
-        const auto road = Tile("kr_1000_1000")->GetAll<MeshRenderer>()[0]->MainMaterial();
-        RunUntilLoaded();
-        EXPECT_FALSE(road->MainTexture());
-        Demo::DiskFaults::FailReads(0);
-        EXPECT_TRUE(Testing::RunUntil([&road] { return bool(road->MainTexture()); }));
+TEST_F(CityTest, ShowsAllTexturesAsSoonAsTheDiskCanReadThem) {
+    std::vector<Surface> surfaces;
+    std::vector<std::string> names;
+    for (int i = 0; i < 100; ++i) names.push_back("stone" + std::to_string(i));
+    for (const std::string& name : names) {
+        surfaces.push_back({name, ""});
+        Write("field/tex/" + name + ".kqt", KqtTexture());
+    }
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, surfaces));
+    Mats::Field();  // reads the shader, so that the disk will only fail to read the textures
+    _city->TileParsed().Add(
+        [this](const auto&...) { Demo::DiskFaults::FailAllButChanges(_folder.Path, 500); });
+    _city->Radius = 0;
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    const auto shown = Tile("kr_1000_1000")->GetAll<MeshRenderer>();
+    EXPECT_TRUE(Testing::RunUntil([&shown] {
+        return std::ranges::all_of(
+            shown, [](const auto& surface) { return bool(surface->MainMaterial()->MainTexture()); });
+    })) << _log;
+}
+
+// The new tiles get their ground from a ".kqf" file, a ".col" file and a ".walls" file.
+TEST_F(CityTest, CompletesNewTilesAlthoughTheDiskFailsForASecond) {
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    Write("field/kr/kr_1002_1002.kqf", Kqf(1002, 1002, {{"road", ""}}));
+    Write("field/kr/kr_1002_1000.zvt", Zvt({{"road", ""}}));
+    Write("field/kr/kr_1002_1000.col", StreamWriter()('C', '\0', '\0', '1', 3)(
+                                           0.0f, 0.0f, 0.0f, 9.0f, 0.0f, 0.0f, 0.0f, 9.0f, 0.0f)(1, 0, 1, 2)
+                                           .Bytes);
+    Write("field/kr/kr_1002_1001.walls",
+          StreamWriter()(1, 0.0f, 0.0f, 9.0f, 9.0f, std::uint16_t{0xFFFF}).Bytes);
+    FieldTriangles field;
+    std::atomic<int> parsed = 0;
+    _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) {
+        ++parsed;
+        // The disk fails again while the handlers of a tile need its files.
+        if (name == "kr_1002_1000") Demo::DiskFaults::FailAllButChanges(_folder.Path, 300);
+        field.Prepare(name, tile);
     });
+    _city->TileReady.Add([&field](const Ref<SceneObject>& root) { field.Activate(root->Name); });
+    _city->SwitchArea("kr", GameData::ToEngine(10, 522, 0));
+    const auto car = SceneObject::Create("car");
+    _city->Target = car;
+
+    Demo::DiskFaults::FailAllButChanges(_folder.Path, 1000);
+    car->SetPosition(GameData::ToEngine(522, 522, 0));
+    Frame::Run(0.02);
+    RunUntilLoaded();
+    EXPECT_EQ(parsed, 4);  // once for each tile
+    for (const char* tile : {"kr_1002_1002", "kr_1002_1000", "kr_1002_1001"}) {
+        EXPECT_TRUE(Tile(tile)) << tile;
+        EXPECT_TRUE(field.IsActive(tile)) << tile;
+    }
+    EXPECT_EQ(field.TriangleCount(), 2 + 2 + 1 + 2);
+    Destroy(car);
 }
 
 // Needs a fresh process, because the app reads the list of an area's signboards only once.
@@ -189,6 +240,8 @@ TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
         Write("field/jp/signs.txt", {signs.begin(), signs.end()});
         for (const char* name : {"road", "grass", "sign", "tree"})
             Write(std::string("field/tex/") + name + ".kqt", KqtTexture());
+        std::vector<std::string> copiedTextures;
+        Drawing::Set(std::make_unique<CopiedTextures>(copiedTextures));
         _city->Radius = 0;
         _city->SwitchArea("jp", GameData::ToEngine(10, 10, 0));
         const auto tile = Tile("jp_1000_1000");
@@ -202,6 +255,10 @@ TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
         EXPECT_EQ(joined->MainMaterial()->Get("_MainArr").Texture->GetShape().Layers, 2);
         EXPECT_EQ(tile->Child("sign")->Get<MeshRenderer>()->MainMaterial()->Get("_KqSign").Float(), 1);
         RunUntilLoaded();
+        // All textures were copied to graphics memory within the time for building, and not when they were
+        // drawn.
+        std::ranges::sort(copiedTextures);
+        EXPECT_EQ(copiedTextures, (std::vector<std::string>{"road +1", "sign", "tree"}));
     });
 }
 

@@ -43,6 +43,7 @@ void Drawing::PrepareNext() {
 }
 
 void Drawing::Prepare(const Asset<Material>&) {}
+void Drawing::Prepare(const Asset<Texture>&) {}
 void Drawing::Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>&, const Asset<Material>&, int) {}
 Drawing::Target Drawing::CurrentTarget() { return {.Size = Screen::Size()}; }
 Colour Drawing::ReadPixel(int, int) { return Colour::Clear(); }

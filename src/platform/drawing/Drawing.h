@@ -83,6 +83,8 @@ class Drawing {
     // until all materials are ready; further calls do nothing.
     void PrepareNext();
     virtual void Prepare(const Asset<Material>& material);  // compiles the shader of this material
+    // Copies a texture to graphics memory. Otherwise this would delay the first frame that shows it.
+    virtual void Prepare(const Asset<Texture>& texture);
 
     // ---- For drawing a frame
 

@@ -11,6 +11,7 @@
 #include "formats/Kqt.h"
 #include "formats/Mats.h"
 #include "platform/core/Perf.h"
+#include "platform/drawing/Drawing.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "world/city/Breakables.h"
 #include "world/city/FieldTriangles.h"
@@ -209,7 +210,10 @@ Asset<Material> Props::Material(const std::string& folder, const std::string& te
     auto& material = materials[path];
     if (!material) material = Mats::FieldCutout();
     if (!material->MainTexture())
-        if (const auto image = Kqt::Png(path)) material->SetMainTexture(image);
+        if (const auto image = Kqt::Png(path)) {
+            material->SetMainTexture(image);
+            Drawing::Current().Prepare(image);
+        }
     return material;
 }
 

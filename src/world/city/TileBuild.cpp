@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/Files.h"
 #include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Numbers.h"
@@ -13,6 +14,7 @@
 #include "formats/Mats.h"
 #include "formats/MeshBuild.h"
 #include "platform/core/Perf.h"
+#include "platform/drawing/Drawing.h"
 #include "platform/drawing/MeshRenderer.h"
 
 namespace Velmora::World {
@@ -111,7 +113,9 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
       _materials(materials) {
     WorkerPool& workers = WorkerPool::Shared();
     const bool mergesSurfaces = ArrayBatch::Enabled();  // must be called on the main thread
+    // A tile is only read once, and without its files the player would fall through the ground.
     _readingExtras = workers.Run([area = _area, name = _name, key] {
+        const Files::Patience patience;
         Extras extras;
         Try(key, " trees", [&] { extras.TreeMesh = Trees::Prepare(area, name); });
         Try(key, " props", [&] { extras.PropMeshes = Props::Prepare(area, name); });
@@ -119,6 +123,7 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
     });
     _readingFiles =
         workers.Run([area = _area, key, readsOldFiles = ReadsOldFiles(), mergesSurfaces, notifier] {
+            const Files::Patience patience;
             return Read(area, key, readsOldFiles, mergesSurfaces, *notifier);
         });
 }
@@ -271,6 +276,7 @@ void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
                     layers.Slices.push_back(TextureFile(name).value());
                 return ArrayBatch::MakeArray(layers);
             };
+        Drawing::Current().Prepare(array);
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(Key), first,
                                  error.what()));

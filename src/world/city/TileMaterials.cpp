@@ -1,26 +1,50 @@
 #include "world/city/TileMaterials.h"
 
 #include <algorithm>
-#include <set>
+#include <exception>
+#include <memory>
 #include <utility>
 
 #include "base/Errors.h"
-#include "base/Files.h"
 #include "base/Futures.h"
 #include "base/Log.h"
-#include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
-#include "data/store/DataPak.h"
 #include "formats/Kqt.h"
 #include "formats/Mats.h"
 #include "platform/core/Perf.h"
+#include "platform/drawing/Drawing.h"
 
 namespace Velmora::World {
 
 using namespace Platform;
 
-static std::string PathOf(const std::string& file) { return "field/tex/" + file; }
+// Reads a texture: from its ".kqt" file if the device can use that, or else from its PNG file. Returns
+// nullptr if it has no file. Throws an IoException if the disk cannot read it right now, and another
+// exception if it is damaged. Any thread may call this.
+static std::shared_ptr<Texture2D> Read(const std::string& name) {
+    const std::string kqt = "field/tex/" + name + ".kqt";
+    const std::string png = "field/tex/" + name + ".png";
+    std::exception_ptr unreadKqt;
+    if (Kqt::Supported() && GameData::Exists(kqt)) {
+        try {
+            if (auto texture = Kqt::Read(GameData::Bytes(kqt))) return texture;
+        } catch (const IoException&) {
+            unreadKqt = std::current_exception();
+        }
+    }
+    if (!GameData::Exists(png)) {
+        if (unreadKqt) std::rethrow_exception(unreadKqt);
+        return nullptr;
+    }
+    auto texture = std::make_shared<Texture2D>(1, 1);
+    if (!texture->LoadPng(GameData::Bytes(png))) throw InvalidDataException("no PNG file");
+    texture->Wrap = WrapMode::Repeat;
+    texture->Filter = FilterMode::Trilinear;
+    texture->Anisotropy = 4;
+    texture->DropPixels();
+    return texture;
+}
 
 // ---- Materials
 
@@ -50,32 +74,20 @@ void TileMaterials::ReleaseMaterial(MaterialKey key) {
 
 void TileMaterials::UseTexture(const std::string& name, const MaterialAsset& material, Property property) {
     if (name.empty()) return;
-    SharedTexture& texture = _textures[name];
+    const auto [entry, isNew] = _textures.try_emplace(name);
+    if (isNew) _queue.push_back({.Name = name});
+    SharedTexture& texture = entry->second;
     ++texture.Uses;
-    if (texture.IsKnown) {
-        if (texture.Texture) material->Set(property, Asset<Texture>(texture.Texture));
-        return;
-    }
-    texture.Waiting.emplace_back(material, property);
-    if (!texture.IsLoading) StartLoading(name);
-}
-
-void TileMaterials::StartLoading(const std::string& name) {
-    const bool hasKqt = HasFile(name + ".kqt");
-    if (hasKqt && Kqt::Supported()) {
-        StartLoading(name, false);
-    } else if (hasKqt || HasFile(name + ".png")) {
-        StartLoading(name, true);
-    } else {
-        _textures[name].IsKnown = true;
-        _textures[name].Waiting.clear();
-    }
+    if (!texture.IsKnown)
+        texture.Waiting.emplace_back(material, property);
+    else if (texture.Texture)
+        material->Set(property, Asset<Texture>(texture.Texture));
 }
 
 void TileMaterials::ReleaseTexture(const std::string& name) {
     const auto texture = _textures.find(name);
     if (texture == _textures.end() || texture->second.Uses == 0 || --texture->second.Uses > 0) return;
-    if (texture->second.IsLoading) return;  // FinishLoading will destroy it
+    if (!texture->second.IsKnown) return;  // FinishLoading will remove it
     Destroy(texture->second.Texture);
     _textures.erase(texture);
 }
@@ -85,97 +97,71 @@ std::size_t TileMaterials::TextureCount() const {
         std::ranges::count_if(_textures, [](const auto& entry) { return entry.second.IsKnown; }));
 }
 
-// A worker makes a list of all texture files at the first call. Until it is ready, each call asks the disk.
-bool TileMaterials::HasFile(const std::string& file) {
-    static const std::shared_future<std::set<std::string>> allFiles = WorkerPool::Shared().Run([] {
-        std::set<std::string> names;
-        for (const auto& name : Files::NamesIn(GameData::Path("field/tex"))) names.insert(ToLower(name));
-        for (const auto& path : DataPak::Names("field_tex"))
-            names.insert(ToLower(path.substr(path.rfind('/') + 1)));
-        return names;
-    });
-    if (!IsReady(allFiles)) return GameData::Exists(PathOf(file));
-    try {
-        return allFiles.get().contains(ToLower(file));
-    } catch (const std::exception&) {
-        return GameData::Exists(PathOf(file));
+bool TileMaterials::IsLoading() const {
+    return !_loads.empty() || !std::ranges::all_of(_queue, &Load::IsRepeated);
+}
+
+// Only a few textures are read at a time, and only one of those that the disk could not read before. If the
+// disk fails, each of them can keep a worker busy for long, and other tasks need the workers, too.
+void TileMaterials::StartLoads() {
+    constexpr std::size_t most = 8;
+    bool isRepeating = std::ranges::any_of(_loads, &Load::IsRepeated);
+    for (std::size_t i = 0; i < _queue.size() && _loads.size() < most;) {
+        const Load& next = _queue[i];
+        if (next.IsRepeated() && (isRepeating || Perf::T() < next.NextTryAt)) {
+            ++i;
+            continue;
+        }
+        isRepeating |= next.IsRepeated();
+        Load& load = _loads.emplace_back(std::move(_queue[i]));
+        _queue.erase(_queue.begin() + static_cast<std::ptrdiff_t>(i));
+        load.Reading = WorkerPool::Shared().Run([name = load.Name] { return Read(name); });
     }
 }
 
-void TileMaterials::StartLoading(const std::string& name, bool isPng) {
-    _textures[name].IsLoading = true;
-    const auto read = [name, isPng]() -> File {
-        if (!isPng) return GameData::Bytes(PathOf(name + ".kqt"));
-        auto image = std::make_shared<Texture2D>(1, 1);
-        if (!image->LoadPng(GameData::Bytes(PathOf(name + ".png"))))
-            throw InvalidDataException("no PNG file");
-        return image;
-    };
-    _loads.push_back({name, isPng, WorkerPool::Shared().Run(read)});
-}
-
 void TileMaterials::FinishTextures(float budgetMs) {
-    if (Perf::T() >= _readAgainAt)
-        for (const std::string& name : std::exchange(_unread, {})) {
-            const auto texture = _textures.find(name);
-            const bool isWanted =
-                texture != _textures.end() && !texture->second.IsKnown && !texture->second.IsLoading;
-            if (isWanted) StartLoading(name);
-        }
+    Kqt::Supported();  // the workers call this function, too, but the main thread must do so first
+    StartLoads();
     const double end = Perf::T() + budgetMs;
     for (std::size_t i = _loads.size(); i-- > 0 && Perf::T() < end;) {
         if (!IsReady(_loads[i].Reading)) continue;
         Load load = std::move(_loads[i]);
         _loads.erase(_loads.begin() + static_cast<std::ptrdiff_t>(i));
-        FinishLoading(load);
+        FinishLoading(std::move(load));
     }
 }
 
-void TileMaterials::FinishLoading(Load& load) {
+void TileMaterials::FinishLoading(Load load) {
     Asset<Texture2D> image;
     bool isUnread = false;
     try {
-        const File file = load.Reading.get();
-        if (const auto* png = std::get_if<std::shared_ptr<Texture2D>>(&file)) {
-            image = Asset<Texture2D>(*png);
+        image = Asset<Texture2D>(load.Reading.get());
+        if (image) {
             image->Name = load.Name;
-            image->Wrap = WrapMode::Repeat;
-            image->Filter = FilterMode::Trilinear;
-            image->Anisotropy = 4;
-            image->DropPixels();
-        } else {
-            image = Kqt::Make(std::get<ByteBuffer>(file));
+            image->Recreate = [name = load.Name] { return Asset<Texture2D>(Read(name)); };
+            Drawing::Current().Prepare(image);
         }
-        if (image)
-            image->Recreate = [name = load.Name, isPng = load.IsPng] {
-                if (!isPng) return Kqt::Make(GameData::Bytes(PathOf(name + ".kqt")));
-                const auto again = Make<Texture2D>(1, 1);
-                again->LoadPng(GameData::Bytes(PathOf(name + ".png")));
-                return again;
-            };
     } catch (const std::exception& error) {
         Log::Warning("city: texture " + load.Name + ": " + error.what());
-        // If the file exists but could not be read, the disk may be able to read it later.
-        isUnread = dynamic_cast<const IoException*>(&error) &&
-                   GameData::Exists(PathOf(load.Name + (load.IsPng ? ".png" : ".kqt")));
+        isUnread = dynamic_cast<const IoException*>(&error);
     }
 
     SharedTexture& texture = _textures[load.Name];
-    texture.IsLoading = false;
     if (texture.Uses == 0) {
         Destroy(image);
         _textures.erase(load.Name);
         return;
     }
-    // If the ".kqt" file cannot be used, try the PNG file. If there is none, the next material that needs the
-    // texture tries the ".kqt" file again.
-    if (!image && !load.IsPng && HasFile(load.Name + ".png")) return StartLoading(load.Name, true);
     if (isUnread) {
-        _unread.push_back(load.Name);
-        _readAgainAt = Perf::T() + 1000;
+        constexpr double shortestPause = 1000;
+        const double now = Perf::T();
+        if (!load.IsRepeated()) load.FirstFailureAt = now;
+        // The pauses become longer and longer, because the file may be damaged for good.
+        load.NextTryAt = now + std::max(shortestPause, now - load.FirstFailureAt);
+        _queue.push_back(std::move(load));
         return;
     }
-    texture.IsKnown = image || load.IsPng;
+    texture.IsKnown = true;
     texture.Texture = image;
     for (const auto& [material, property] : std::exchange(texture.Waiting, {}))
         if (material && image) material->Set(property, Asset<Texture>(image));

@@ -7,8 +7,7 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <tuple>
-#include <variant>
+#include <utility>
 #include <vector>
 
 #include "platform/assets/Material.h"
@@ -38,10 +37,11 @@ class TileMaterials {
 
     // Passes textures that workers have read on to the materials that wait for them, until the time is up.
     void FinishTextures(float budgetMs);
-    bool IsLoading() const { return !_loads.empty(); }
+    // Whether textures are being loaded. Those that the disk cannot read do not count.
+    bool IsLoading() const;
 
     std::size_t MaterialCount() const { return _materials.size(); }
-    // The number of textures that have been loaded or cannot be loaded.
+    // The number of textures that have been loaded, are missing or are damaged.
     std::size_t TextureCount() const;
 
   private:
@@ -51,34 +51,31 @@ class TileMaterials {
     };
     struct SharedTexture {
         int Uses = 0;
-        bool IsKnown = false;  // has been loaded, or cannot be loaded: then Texture is nullptr
-        bool IsLoading = false;
+        bool IsKnown = false;  // has been loaded, or is missing or damaged: then Texture is nullptr
         Platform::Asset<Platform::Texture2D> Texture;
         // Materials that get the texture when it has been loaded, and the property in which they need it.
         std::vector<std::pair<Platform::Ref<Platform::Material>, Platform::Property>> Waiting;
     };
-    // The content of a ".kqt" file, or a decoded PNG file with its mip levels.
-    using File = std::variant<ByteBuffer, std::shared_ptr<Platform::Texture2D>>;
+    // A texture that workers have to read.
     struct Load {
         std::string Name;
-        bool IsPng;
-        std::future<File> Reading;
+        std::future<std::shared_ptr<Platform::Texture2D>> Reading;
+        // If the disk could not read the texture: when that happened first, and when to try again, as
+        // Perf::T.
+        double FirstFailureAt = 0, NextTryAt = 0;
+
+        bool IsRepeated() const { return FirstFailureAt > 0; }
     };
 
-    // Lets a worker read the texture, if it has a file.
-    void StartLoading(const std::string& name);
-    // Lets a worker read the ".kqt" or the PNG file of a texture.
-    void StartLoading(const std::string& name, bool isPng);
-    // Makes the texture from the file that a worker has read, and sets it in the materials that wait for it.
-    void FinishLoading(Load& load);
-    // Whether there is a texture file with this name, such as "road.png".
-    static bool HasFile(const std::string& file);
+    void StartLoads();  // lets workers read the next textures of _queue
+    // Sets the texture that a worker has read in the materials that wait for it. If the disk could not read
+    // it, puts it back into _queue.
+    void FinishLoading(Load load);
 
     std::map<MaterialKey, SharedMaterial> _materials;
     std::map<std::string, SharedTexture> _textures;
-    std::vector<Load> _loads;
-    std::vector<std::string> _unread;  // textures that the disk could not read, but may be able to read later
-    double _readAgainAt = 0;           // when to load them again, as Perf::T
+    std::vector<Load> _queue;  // textures that workers will read later
+    std::vector<Load> _loads;  // textures that workers are reading now
 };
 
 }  // namespace Velmora::World

@@ -19,6 +19,8 @@ class GlTextures {
     // first copied to graphics memory. `kind` is what the shader expects, such as GL_TEXTURE_2D. If the
     // texture is missing or of another kind, binds a white one instead, or a black one for cubemaps.
     void Bind(int unit, GLenum kind, const Asset<Texture>& texture);
+    // Copies a texture to graphics memory ahead of time, if it is new or has changed.
+    void Prepare(Texture& texture) { Upload(texture); }
     // Returns OpenGL's name of a texture that a framebuffer draws to, and creates it if necessary.
     GLuint NameOf(RenderTexture& target) { return Upload(target).Name; }
     // Frees the copies of textures that were destroyed.
