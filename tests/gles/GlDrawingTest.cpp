@@ -22,12 +22,19 @@
 #include "standins/showcase/Showcase.h"
 #include "tests/support/CaughtLog.h"
 
-// Replaces OpenGL's function by one that also counts the programs that are linked.
-static int LinkedPrograms = 0;
+// These functions replace OpenGL's, and also count how often they are called.
+static int LinkedPrograms = 0, DrawnBatches = 0;
 extern "C" void GL_APIENTRY glLinkProgram(GLuint program) {
     static const auto link = reinterpret_cast<void (*)(GLuint)>(dlsym(RTLD_NEXT, "glLinkProgram"));
     ++LinkedPrograms;
     link(program);
+}
+extern "C" void GL_APIENTRY glDrawElementsInstanced(GLenum mode, GLsizei count, GLenum type,
+                                                    const void* indices, GLsizei instances) {
+    static const auto draw =
+        reinterpret_cast<decltype(&glDrawElementsInstanced)>(dlsym(RTLD_NEXT, "glDrawElementsInstanced"));
+    ++DrawnBatches;
+    draw(mode, count, type, indices, instances);
 }
 
 namespace Velmora::Platform {
@@ -197,6 +204,34 @@ TEST_F(GlDrawingTest, DrawsEqualMeshesAtTheirOwnPositions) {
     ExpectNear(DrawAndReadPixel(2, 30), {0, 1, 0});
     ExpectNear(Gl->ReadPixel(30, 2), {0, 1, 0});
     ExpectNear(Gl->ReadPixel(2, 2), {0, 0, 0});
+    Destroy(root);
+}
+
+// Each draw call costs time in the graphics driver, and a car has dozens of parts.
+TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
+    const auto root = SceneObject::Create("root");
+    const auto car = Make<Mesh>("car");
+    car->SetPositions(std::vector<Vec3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
+    constexpr std::size_t body = 0, lamp = 1, door = 3;  // the sub-mesh between them is empty
+    for (const std::size_t part : {body, lamp, door}) car->SetTriangles(std::vector{0u, 1u, 2u}, part);
+    car->ComputeBounds();
+    const auto paint = CopyMaterial("Materials/CarPaint");
+    const auto chrome = CopyMaterial("Materials/Standard");
+    for (int i = 0; i < 10; ++i) {
+        const auto object = SceneObject::Create("car", root);
+        object->SetLocalPosition({0, 0, 0.1f * static_cast<float>(i)});
+        object->Add<MeshRenderer>(car, paint)->Materials = {paint, chrome, paint, paint};
+    }
+    Frame::Run(0.1);
+    const auto countDrawCalls = [] {
+        DrawnBatches = 0;
+        Frame::Run(0.1);
+        return DrawnBatches;
+    };
+    EXPECT_EQ(countDrawCalls(), 3);
+    Sun::OfScene = SceneObject::Create("sun", root)->Add<Sun>();
+    Sun::OfScene->Shadows = ShadowKind::Hard;
+    EXPECT_EQ(countDrawCalls(), 3 + 3);  // once more for the shadow map
     Destroy(root);
 }
 

@@ -78,20 +78,21 @@ void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> sourc
 
 // ---- Finding visible meshes
 
-void SceneDrawing::AddDraws(std::vector<MeshDraw>& list, const MeshRenderer& renderer) {
+void SceneDrawing::AddDraws(const MeshRenderer& renderer, float distance) {
     Mesh& shape = *renderer.Shape;
     const std::span transform(&renderer.Object()->ToWorld(), 1);
     const auto& materials = renderer.Materials;
     for (std::size_t i = 0; i < shape.SubMeshes().size(); ++i) {
         if (materials.empty() || (materials.size() > 1 && i >= materials.size())) return;
         const Asset<Material>& material = materials[materials.size() > 1 ? i : 0];
-        if (!material) continue;
-        list.push_back({.Shape = &shape,
-                        .SubMesh = i,
-                        .Material = &*material,
-                        .Transforms = transform,
-                        .Block = renderer.Block ? &*renderer.Block : nullptr,
-                        .ReceivesShadow = renderer.ReceivesShadow});
+        if (!material || shape.SubMeshes()[i].IndexCount == 0) continue;
+        _found.push_back({.Shape = &shape,
+                          .SubMesh = i,
+                          .Material = &*material,
+                          .Transforms = transform,
+                          .Block = renderer.Block ? &*renderer.Block : nullptr,
+                          .ReceivesShadow = renderer.ReceivesShadow});
+        _keys.push_back(SortKeyOf(_found.back(), distance, _found.size() - 1));
     }
 }
 
@@ -103,7 +104,8 @@ static std::uint32_t ToSortable(float number) {
 
 // Sorts first by Material::Order. Blended meshes are then drawn strictly from far to near. Solid meshes are
 // drawn from near to far, so that the depth test can skip the pixels that they hide. They are only sorted
-// roughly by distance, so that meshes with the same material follow one another and can be drawn in one call.
+// roughly by distance, so that equal parts of several objects, such as the doors of equal cars, follow one
+// another and can be drawn in one call.
 SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distance, std::size_t index) {
     constexpr int lastSolid = 2500;  // materials with a higher Order are sorted as blended ones
     const int order = draw.Material->Order;
@@ -113,7 +115,13 @@ SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distan
     const std::uint64_t range = ToSortable(distance) >> 24;
     constexpr std::uint64_t materialBits = (1ull << 40) - 1;
     return {first | range << 40 | (draw.Material->Id() & materialBits),
-            draw.Shape->Id() << 32 | ToSortable(distance), index};
+            draw.Shape->Id() << 32 | (draw.SubMesh & 0xFFFF) << 16 | ToSortable(distance) >> 16, index};
+}
+
+void SceneDrawing::SortDraws(std::vector<MeshDraw>& sorted) {
+    std::ranges::sort(_keys);
+    sorted.clear();
+    for (const SortKey& key : _keys) sorted.push_back(_found[key.Index]);
 }
 
 void SceneDrawing::FindVisibleMeshes(const Camera& camera) {
@@ -132,14 +140,9 @@ void SceneDrawing::FindVisibleMeshes(const Camera& camera) {
         const float distance = Dot(box.Centre - position, forward);
         if (std::isnan(distance)) continue;  // the position of the object is not a number
         renderer->_lastSeen = Time::FrameNumber() + 1;
-        const std::size_t first = _found.size();
-        AddDraws(_found, *renderer);
-        for (std::size_t i = first; i < _found.size(); ++i)
-            _keys.push_back(SortKeyOf(_found[i], distance, i));
+        AddDraws(*renderer, distance);
     }
-    std::ranges::sort(_keys);
-    _sorted.clear();
-    for (const SortKey& key : _keys) _sorted.push_back(_found[key.Index]);
+    SortDraws(_sorted);
 }
 
 void SceneDrawing::FindShadowCasters(const Camera& camera) {
@@ -153,12 +156,15 @@ void SceneDrawing::FindShadowCasters(const Camera& camera) {
     planes.back() = {-eye->Forward(), Dot(eye->Forward(), eye->Position()) + Quality::ShadowDistance};
     // No shadow is assumed to be longer than this. Otherwise, far too many objects would have to be drawn.
     const Vec3 longest = Sun::OfScene->Object()->Forward() * Quality::ShadowDistance;
+    _found.clear();
+    _keys.clear();
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
         const Bounds box = renderer->WorldBox();
         if (IsInFront(planes, Joined(box, {box.Centre + longest, box.Half})))
-            AddDraws(_shadowCasters, *renderer);
+            AddDraws(*renderer, 0);  // the distance does not matter for a shadow map
     }
+    SortDraws(_shadowCasters);
     // Materials with a higher Order cast no shadow: blended ones, and the shadows under traffic cars.
     constexpr int lastCaster = 2400;
     std::erase_if(_shadowCasters, [](const MeshDraw& draw) { return draw.Material->Order > lastCaster; });

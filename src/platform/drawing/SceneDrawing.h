@@ -41,8 +41,10 @@ class SceneDrawing {
     void FindVisibleMeshes(const Camera& camera);
     // Fills _shadowCasters with the draw calls for everything that may cast a shadow into the camera's view.
     void FindShadowCasters(const Camera& camera);
-    // Adds a draw call for each sub-mesh that has a material.
-    static void AddDraws(std::vector<MeshDraw>& list, const MeshRenderer& renderer);
+    // Adds a draw call to _found for each sub-mesh that has triangles and a material.
+    void AddDraws(const MeshRenderer& renderer, float distance);
+    // Fills `sorted` with the draw calls in _found, in the order in which they are drawn.
+    void SortDraws(std::vector<MeshDraw>& sorted);
     void DrawCommands(const CommandBuffer& buffer);
     // Returns a temporary texture with the size of the camera's image, for its post-effects.
     static Asset<RenderTexture> NewEffectTexture(const Camera& camera);
