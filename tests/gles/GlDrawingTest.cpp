@@ -23,7 +23,7 @@
 #include "tests/support/CaughtLog.h"
 
 // These functions replace OpenGL's, and also count how often they are called.
-static int LinkedPrograms = 0, DrawnBatches = 0;
+static int LinkedPrograms = 0, DrawCalls = 0;
 extern "C" void GL_APIENTRY glLinkProgram(GLuint program) {
     static const auto link = reinterpret_cast<void (*)(GLuint)>(dlsym(RTLD_NEXT, "glLinkProgram"));
     ++LinkedPrograms;
@@ -33,7 +33,7 @@ extern "C" void GL_APIENTRY glDrawElementsInstanced(GLenum mode, GLsizei count, 
                                                     const void* indices, GLsizei instances) {
     static const auto draw =
         reinterpret_cast<decltype(&glDrawElementsInstanced)>(dlsym(RTLD_NEXT, "glDrawElementsInstanced"));
-    ++DrawnBatches;
+    ++DrawCalls;
     draw(mode, count, type, indices, instances);
 }
 
@@ -224,9 +224,9 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     }
     Frame::Run(0.1);
     const auto countDrawCalls = [] {
-        DrawnBatches = 0;
+        DrawCalls = 0;
         Frame::Run(0.1);
-        return DrawnBatches;
+        return DrawCalls;
     };
     EXPECT_EQ(countDrawCalls(), 3);
     Sun::OfScene = SceneObject::Create("sun", root)->Add<Sun>();
@@ -402,6 +402,46 @@ TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
                 ExpectNear(Gl->ReadPixel(width / 2, height / 2), Colour::White());
             }
     Quality::ShadowCascades = 1;
+    Destroy(root);
+}
+
+// The camera looks down at the ground, and the sun is behind the camera.
+TEST_F(GlDrawingTest, DrawsTheShadowsOfObjectsFarBehindTheCamera) {
+    const auto root = SceneObject::Create("root");
+    const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
+    sun->Shadows = ShadowKind::Hard;
+    Sun::OfScene = sun;
+    const auto material = CopyMaterial("Materials/Standard");
+    const auto ground = SceneObject::Create("ground", root)->Add<MeshRenderer>(Square, material);
+    ground->CastsShadow = false;
+    ground->Object()->SetLocalRotation(Quat::AngleAxis(90, Vec3::Right()));
+    ground->Object()->SetLocalScale({1000, 1000, 1});
+    const auto wall = SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, material)->Object();
+    Eye->IsOrthographic = false;
+    Eye->Object()->SetLocalPosition({0, 2, 0});
+    Eye->Object()->SetLocalRotation(Quat::AngleAxis(30, Vec3::Right()));
+    struct Case {
+        const char* Name;
+        float Elevation;    // of the sun, in degrees
+        float Bottom, Top;  // of the wall, in metres above the ground
+        float Distance;     // of the wall, in metres behind the camera
+        bool IsShadowInView;
+    };
+    const Case cases[] = {{"tower", 30, 0, 40, 60, true},
+                          {"tower whose shadow ends behind the camera", 30, 0, 40, 80, false},
+                          {"bridge high above the ground", 30, 199, 202, 343, true},
+                          {"tower at sunset", 5, 0, 40, 400, true},
+                          {"car at sunset", 5, 0, 1.5f, 60, false}};
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.Name);
+        sun->Object()->SetLocalRotation(Quat::AngleAxis(one.Elevation, Vec3::Right()));
+        wall->SetLocalPosition({0, (one.Bottom + one.Top) / 2, -one.Distance});
+        wall->SetLocalScale({10, (one.Top - one.Bottom) / 2, 1});
+        DrawCalls = 0;
+        const float light = one.IsShadowInView ? 0 : std::sin(Radians(one.Elevation));
+        ExpectNear(DrawAndReadPixel(16, 16), {light, light, light});
+        EXPECT_EQ(DrawCalls, one.IsShadowInView ? 2 : 1);  // the wall is only drawn if it is needed
+    }
     Destroy(root);
 }
 

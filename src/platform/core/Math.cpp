@@ -180,7 +180,7 @@ Bounds Transformed(const Mat4& placement, const Bounds& box) {
     return {placement.TransformPoint(box.Centre), {half(0), half(1), half(2)}};
 }
 
-bool IsInFront(const std::array<Plane, 6>& planes, const Bounds& box) {
+bool IsInFront(std::span<const Plane> planes, const Bounds& box) {
     return std::ranges::all_of(planes, [&](const Plane& plane) {
         const Vec3 &n = plane.Normal, &half = box.Half;
         const float reach = std::abs(n.X) * half.X + std::abs(n.Y) * half.Y + std::abs(n.Z) * half.Z;

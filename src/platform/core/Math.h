@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdint>
 #include <numbers>
+#include <span>
 
 namespace Velmora::Platform {
 
@@ -142,7 +143,7 @@ struct Plane {
 };
 // Returns false if the whole box is behind one of the planes. With the planes of a camera, such a box is
 // invisible.
-bool IsInFront(const std::array<Plane, 6>& planes, const Bounds& box);
+bool IsInFront(std::span<const Plane> planes, const Bounds& box);
 
 // A rectangle. (X, Y) is the lower left corner, except in Gui.h, where y points down and it is the upper left
 // corner.

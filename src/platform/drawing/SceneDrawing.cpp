@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "platform/core/Time.h"
@@ -114,8 +115,9 @@ SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distan
     // Each range of distances ends four times as far away as the one before.
     const std::uint64_t range = ToSortable(distance) >> 24;
     constexpr std::uint64_t materialBits = (1ull << 40) - 1;
-    return {first | range << 40 | (draw.Material->Id() & materialBits),
-            draw.Shape->Id() << 32 | (draw.SubMesh & 0xFFFF) << 16 | ToSortable(distance) >> 16, index};
+    const std::uint64_t part = draw.Shape->Id() << 32 | (draw.SubMesh & 0xFFFF) << 16;
+    return {first | range << 40 | (draw.Material->Id() & materialBits), part | ToSortable(distance) >> 16,
+            index};
 }
 
 void SceneDrawing::SortDraws(std::vector<MeshDraw>& sorted) {
@@ -131,6 +133,7 @@ void SceneDrawing::FindVisibleMeshes(const Camera& camera) {
     const Vec3 forward = eye->Forward();
     _found.clear();
     _keys.clear();
+    _lowestReceiver = std::numeric_limits<float>::infinity();
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape) continue;
         const SceneObject& object = *renderer->Object();
@@ -140,9 +143,29 @@ void SceneDrawing::FindVisibleMeshes(const Camera& camera) {
         const float distance = Dot(box.Centre - position, forward);
         if (std::isnan(distance)) continue;  // the position of the object is not a number
         renderer->_lastSeen = Time::FrameNumber() + 1;
+        if (renderer->ReceivesShadow) _lowestReceiver = std::min(_lowestReceiver, box.Min().Y);
         AddDraws(*renderer, distance);
     }
     SortDraws(_sorted);
+}
+
+// Returns planes around everything that may cast a shadow into a space: the space itself, and all that is
+// between it and the sun. `space` contains the planes around the space. All normals point inwards.
+static std::vector<Plane> PlanesTowardsSun(std::span<const Plane> space, const Vec3& light) {
+    std::vector<Plane> planes;
+    for (const Plane& exit : space) {
+        const float out = -Dot(exit.Normal, light);
+        if (out < 0) continue;  // the light enters the space here, so there may be casters behind this plane
+        planes.push_back(exit);
+        // Seen from the sun, the outline of the space consists of edges between a plane where the light
+        // enters and one where it leaves. Add a plane through each of these edges, parallel to the light.
+        // Pairs of planes without a common edge add planes farther outside, which do no harm.
+        for (const Plane& entry : space)
+            if (const float in = Dot(entry.Normal, light); in > 0)
+                planes.push_back(
+                    {entry.Normal * out + exit.Normal * in, entry.Distance * out + exit.Distance * in});
+    }
+    return planes;
 }
 
 void SceneDrawing::FindShadowCasters(const Camera& camera) {
@@ -151,17 +174,19 @@ void SceneDrawing::FindShadowCasters(const Camera& camera) {
         Sun::OfScene->Shadows == ShadowKind::None)
         return;
     const Ref<SceneObject> eye = camera.Object();
-    // The planes around the space in which shadows are visible: it ends at the shadow distance.
-    std::array<Plane, 6> planes = camera.FrustumPlanes();
-    planes.back() = {-eye->Forward(), Dot(eye->Forward(), eye->Position()) + Quality::ShadowDistance};
-    // No shadow is assumed to be longer than this. Otherwise, far too many objects would have to be drawn.
-    const Vec3 longest = Sun::OfScene->Object()->Forward() * Quality::ShadowDistance;
+    // Shadows are visible in the camera's view, up to the shadow distance, and not below the lowest mesh
+    // there. Without this lower limit, the renderer would draw many objects whose shadows end on the ground
+    // before they reach the view.
+    const auto [left, right, bottom, top, near, far] = camera.FrustumPlanes();
+    const Plane end{-eye->Forward(), Dot(eye->Forward(), eye->Position()) + Quality::ShadowDistance};
+    const Plane ground{Vec3::Up(), -_lowestReceiver};
+    const std::vector<Plane> planes = PlanesTowardsSun(
+        std::array{left, right, bottom, top, near, end, ground}, Sun::OfScene->Object()->Forward());
     _found.clear();
     _keys.clear();
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
-        const Bounds box = renderer->WorldBox();
-        if (IsInFront(planes, Joined(box, {box.Centre + longest, box.Half})))
+        if (IsInFront(planes, renderer->WorldBox()))
             AddDraws(*renderer, 0);  // the distance does not matter for a shadow map
     }
     SortDraws(_shadowCasters);

@@ -41,7 +41,7 @@ class SceneDrawing {
     void FindVisibleMeshes(const Camera& camera);
     // Fills _shadowCasters with the draw calls for everything that may cast a shadow into the camera's view.
     void FindShadowCasters(const Camera& camera);
-    // Adds a draw call to _found for each sub-mesh that has triangles and a material.
+    // Adds a draw call to _found, and its key to _keys, for each sub-mesh that has triangles and a material.
     void AddDraws(const MeshRenderer& renderer, float distance);
     // Fills `sorted` with the draw calls in _found, in the order in which they are drawn.
     void SortDraws(std::vector<MeshDraw>& sorted);
@@ -55,6 +55,8 @@ class SceneDrawing {
     std::vector<Ref<PostEffect>> _effects;
     std::vector<MeshDraw> _found, _sorted, _shadowCasters;
     std::vector<SortKey> _keys;
+    // The height of the lowest point of all meshes that the camera sees and on which shadows can fall.
+    float _lowestReceiver = 0;
 };
 
 }  // namespace Velmora::Platform

@@ -94,8 +94,8 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
         middle.X = std::floor(middle.X / texel) * texel;
         middle.Y = std::floor(middle.Y / texel) * texel;
         // Objects outside of the sphere cast shadows, too, if they are at most this distance closer to the
-        // sun.
-        constexpr float towardsSun = 300;
+        // sun. The shadow of a tower of 40 m is as long if the sun is 2 degrees above the horizon.
+        constexpr float towardsSun = 1000;
         const Mat4 project =
             Mat4::Orthographic(middle.X - radius, middle.X + radius, middle.Y - radius, middle.Y + radius,
                                middle.Z - radius - towardsSun, middle.Z + radius) *
