@@ -18,6 +18,7 @@
 #include "app/Options.h"
 #include "app/StartReport.h"
 #include "app/Terminal.h"
+#include "app/WindowedPhone.h"
 #include "audio/voice/VoiceChatBridge.h"
 #include "boot/Loader.h"
 #include "physics/car/CarPhysics.h"
@@ -26,7 +27,6 @@
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
-#include "platform/device/Host.h"
 #include "platform/device/Input.h"
 #include "platform/scene/Module.h"
 #include "standins/servers/Servers.h"
@@ -86,18 +86,13 @@ void AskPassword(const std::string& user) {
 
 // Returns null if there is no display.
 std::unique_ptr<Platform::Window> OpenWindow() try {
-    return std::make_unique<Platform::Window>("Velmora", Platform::PixelSize{1280, 720});
+    auto window = std::make_unique<Platform::Window>("Velmora", Platform::PixelSize{1280, 720});
+    Platform::Host::Set(std::make_unique<App::WindowedPhone>());
+    return window;
 } catch (const NotSupportedException& error) {
     Terminal::Step(fmt::format("The game plays by itself ({}).", error.what()));
     return nullptr;
 }
-
-// A phone whose display is a window. It ignores the app's wish for a full screen, because the user could not
-// leave it.
-class WindowedPhone final : public Platform::Host {
-  public:
-    void SetFullScreen(bool) override {}
-};
 
 void SetUpPhone(const Options& options) {
     const std::string folder = options.Phone.empty() ? PathNextToProgram("phone") : options.Phone;
@@ -108,7 +103,6 @@ void SetUpPhone(const Options& options) {
     Device::System = Device::Kind::Android;
     Device::Model = "Stand-in";
     Device::MemoryMb = 6000;
-    Platform::Host::Set(std::make_unique<WindowedPhone>());
     if (options.IsFresh) Files::DeleteTree(Phone::DataFolder);
     Files::CreateFolders(Phone::DataFolder);
     if (options.Pictures.empty()) return;
