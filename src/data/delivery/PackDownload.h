@@ -62,10 +62,10 @@ class PackDownload {
     // because the server has published a new version in the meantime.
     Contents FetchContents(const Pack& pack);
 
-    // Appends the missing bytes to a partly downloaded file, up to the offset `last`. Tries again if the
-    // connection breaks.
+    // Appends the missing bytes to a partly downloaded file, up to and including the one at the offset
+    // `last`. Tries again if the connection breaks.
     void DownloadRange(const std::string& path, std::int64_t last, const std::string& file);
-    // Appends the bytes from `first` to `last` with a single request.
+    // Appends the bytes from the offset `first` to the offset `last`, both included, with a single request.
     void DownloadOnce(const std::string& path, std::int64_t first, std::int64_t last,
                       const std::string& file);
     // Downloads a small file from the data server into main memory.

@@ -95,7 +95,8 @@ void PackStore::UsePack(Pack& pack, std::shared_ptr<FileHandle> file, std::int64
                         std::span<const std::uint8_t> index) {
     try {
         std::unique_lock lock(_mutex);
-        // Set these first: even if the index is damaged, new files can be added to the pack.
+        // Set these first: even if the index is damaged, files can be added to the pack after
+        // WriteOffLostFiles.
         pack.File = std::move(file);
         pack.Length = length;
         ReadIndex(pack, index);
@@ -169,14 +170,14 @@ void PackStore::ReadIndex(Pack& pack, std::span<const std::uint8_t> bytes) {
             AddEntry(entry.Path, pack, entry.Offset, entry.Size);
             end = std::max(end, entry.Offset + entry.Size);
         }
-        // After each entry, and not only after the last one: if the rest of the index is damaged, the next
-        // Flush must not save these entries as the whole index. After a restart, nobody would know then that
-        // files are lost.
+        // The saved index has this entry already. Remember that now, and not only after the last entry: if
+        // the rest of the index is damaged, this loop ends with an exception, and each Flush would otherwise
+        // try in vain to save the index.
         pack.SavedChanges = pack.Changes;
     }
-    // The pack may be longer than its index says, if the app was killed after writing files and before saving
-    // the index. These bytes are unused, so new files will overwrite them.
     const std::int64_t dead = std::clamp<std::int64_t>(index.Dead(), 0, pack.Length);
+    // If the app was killed after writing files and before saving the index, the pack is longer than its
+    // index says. The bytes at its end are unused, so the next file overwrites them.
     pack.Length = std::min(pack.Length, std::max(end, BytesOfFiles(pack) + dead));
     RecountDeadBytes(pack);
     if (unsafePaths > 0)

@@ -34,7 +34,9 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
             saved += CompactPack(*pack);
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: compact {}: {}", pack->Name, error.what()));
-            TryFinishCompaction(*pack);  // deletes the copy
+            // Deletes the copy. But if the disk has renamed it, although it reported an error, completes the
+            // compaction.
+            TryFinishCompaction(*pack);
             break;
         }
     }
