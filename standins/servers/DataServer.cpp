@@ -193,8 +193,12 @@ void DataServer::Serve(Stream& stream) {
             body = body.subspan(std::min(from, body.size()));
             body = body.first(std::min(body.size(), to - from + 1));
         }
+        if (response.WaitsForNext) asio::read_until(stream, asio::dynamic_buffer(buffer), "\r\n\r\n");
         Send(stream, response, body);
-        if (response.CutAt < body.size() || head.HasLineStartingWith("Connection: close")) return;
+        constexpr const char* close = "Connection: close";
+        if (response.CutAt < body.size() || response.Headers.starts_with(close) ||
+            head.HasLineStartingWith(close))
+            return;
     }
 }
 

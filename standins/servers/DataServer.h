@@ -44,10 +44,14 @@ class DataServer {
         int Status = 404;
         ByteBuffer Body;
         bool IsGzip = false;
-        std::string Headers;            // additional headers, each with its line end
+        // Additional headers, each with its line end. If the first one is "Connection: close", the server
+        // closes the connection after the response.
+        std::string Headers;
         std::string Head;               // replaces the whole head unless it is empty
         std::size_t CutAt = SIZE_MAX;   // closes the connection after this many bytes of the body
         std::int64_t BytesPerMs = 1e9;  // how fast the body is sent
+        // Sends the response only after the next request has arrived over the same connection.
+        bool WaitsForNext = false;
     };
     using ResponseChange = std::function<void(const std::string& path, Response& response)>;
     // Sets a function that may change each response before it is sent, or throw an exception to close the

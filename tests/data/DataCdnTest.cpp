@@ -122,6 +122,50 @@ TEST_F(DataCdnRun, ResumesBigFilesAndReconnectsClosedConnections) {
     });
 }
 
+// Requests ten files. In each case, the server closes the connection after its response to the fourth
+// request, which is mostly wrong. By then, it has received further requests.
+TEST_F(DataCdnRun, RepeatsRequestsThatWereSentAheadIfTheConnectionEnds) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+        using Response = Demo::DataServer::Response;
+        Demo::DataServer::FileMap files;
+        for (char name = 'a'; name <= 'j'; ++name) files[{name}] = ByteBuffer(100, name);
+        server.Publish(files, "two");
+        const ByteBuffer right = files["d"], wrong(50, 'd');
+        for (const auto& [what, fault] : std::vector<std::pair<const char*, Response>>{
+                 {"nothing wrong", {.Status = 200, .Body = right, .Headers = "Connection: close\r\n"}},
+                 {"half a head", {.Body = right, .Head = "HTTP/1.1 2", .CutAt = 0}},
+                 {"half a body", {.Status = 200, .Body = right, .CutAt = 50}},
+                 {"no length", {.Body = right, .Head = "HTTP/1.1 200 OK\r\n\r\n", .CutAt = 99}},
+                 {"another length", {.Status = 200, .Body = wrong, .Headers = "Connection: close\r\n"}},
+                 {"an error", {.Status = 500, .Body = wrong, .Headers = "Connection: close\r\n"}},
+                 {"another address", {.Status = 302, .Body = wrong, .Headers = "Connection: close\r\n"}}}) {
+            std::atomic<bool> isFirst = true;  // of its connection
+            std::atomic<bool> isFaultDue = true;
+            server.ChangeResponses([&](const std::string& path, Response& response) {
+                if (!path.starts_with("/net/")) return;
+                const bool waits = !isFirst.exchange(false) && !path.ends_with("/j");
+                if (path.ends_with("/d") && isFaultDue.exchange(false)) {
+                    response = fault;
+                    isFirst = true;
+                }
+                response.WaitsForNext = waits;
+            });
+            DataCdn::Line line(server.Address());
+            std::string received;
+            for (auto next = files.begin();;) {
+                for (; next != files.end() && line.HasRoom(); ++next)
+                    line.Request(next->first, KeyOf(next->first, next->second), 100);
+                const auto response = line.ReadResponse();
+                if (!response) break;
+                EXPECT_EQ(response->Bytes, files[response->Path]) << response->Path << " after " << what;
+                received += response->Path;
+            }
+            EXPECT_EQ(received, "abcdefghij") << what;
+        }
+        EXPECT_EQ(DataCdn::Summary(), "cdn 0 ok, 0 not there, 0 faults");
+    });
+}
+
 TEST_F(DataCdnRun, TrustsTheNetworkAsSoonAsTheDiskCanReadTheAuthorities) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
         const ByteBuffer small(100, 's');

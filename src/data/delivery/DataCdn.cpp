@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <mutex>
+#include <utility>
 
 #include "base/Clock.h"
 #include "base/Errors.h"
@@ -67,7 +68,7 @@ std::optional<Address> ParseAddress(std::string_view text) {
     return address;
 }
 
-std::unique_ptr<HttpStream> Connect(const Address& address, const std::stop_token& stop) {
+HttpStream Connect(const Address& address, const std::stop_token& stop) {
     std::optional<NetStream> stream;
     try {
         stream =
@@ -76,7 +77,7 @@ std::unique_ptr<HttpStream> Connect(const Address& address, const std::stop_toke
         throw IoException("no connection in 8 s");
     }
     stream->StartTls(address.Host);
-    return std::make_unique<HttpStream>(std::move(*stream));
+    return HttpStream(std::move(*stream));
 }
 
 // The log must have this exact text if a connection ends too early.
@@ -192,47 +193,85 @@ std::string DataCdn::Summary() {
 // ---- Small files
 
 DataCdn::Line::Response DataCdn::Line::Get(const std::string& key, std::int64_t size) {
-    if (!Usable(_host, _stop)) return {Miss, {}};
-    const bool wasOpen = _stream != nullptr;
-    for (int attempt = 0;; ++attempt) {
-        try {
-            return SendRequest(key, size);
-        } catch (const std::exception& error) {
-            _stream.reset();
-            // The server may close an idle connection at any time. This is not a fault.
-            if (wasOpen && attempt == 0) continue;
-            Bad(key, error.what());
-            return {Fault, {}};
-        }
-    }
+    Request("", key, size);
+    return ReadResponse().value();
 }
 
-DataCdn::Line::Response DataCdn::Line::SendRequest(const std::string& key, std::int64_t size) {
-    const std::string url = Base(_host) + "/" + key;
-    const Address address = ParseAddress(url).value();
-    if (!_stream) _stream = Connect(address, _stop);
-    _stream->Send(RequestHead(address, "Connection: keep-alive\r\n"));
-    const HttpHead head = _stream->ReadHead(HeadLimits);
-    const std::int64_t length = head.FirstNumber("Content-Length").value_or(-1);
-    const bool closes = head.HasLineStartingWith("Connection: close");
+std::size_t DataCdn::Line::MostRequests() const {
+    // The first request of a connection is sent alone. If it fails, this cannot be due to other requests.
+    return _connection && _connection->HasResponded ? _mostRequests : 1;
+}
 
-    Response response{Ok, {}};
+bool DataCdn::Line::HasRoom() const {
+    // Larger files keep the connection busy without further requests. If more files were requested, other
+    // connections could not take them over, and the CDN would have to send more again if this one breaks.
+    constexpr std::int64_t mostBytes = 512 << 10;
+    std::int64_t bytes = 0;
+    for (const File& file : _files) bytes += file.Size;
+    return _files.size() < MostRequests() && bytes < mostBytes;
+}
+
+void DataCdn::Line::Request(std::string path, std::string key, std::int64_t size) {
+    _files.push_back({std::move(path), std::move(key), size});
+}
+
+std::optional<DataCdn::Line::Response> DataCdn::Line::ReadResponse() {
+    if (_files.empty()) return std::nullopt;
+    Response response;
+    while (Usable(_host, _stop)) {
+        try {
+            response = TryToReadResponse();
+            break;
+        } catch (const std::exception& error) {
+            const auto broken = std::exchange(_connection, std::nullopt);
+            // This may not be a fault: a server may close a connection at any time after a response, and some
+            // do so because they have received further requests. So repeat this request alone, and send fewer
+            // ahead from now on.
+            if (broken && broken->HasResponded) {
+                if (broken->Sent > 1) _mostRequests = std::max<std::size_t>(1, _mostRequests / 2);
+                continue;
+            }
+            Bad(_files.front().Key, error.what());
+            response.Result = Fault;
+            break;
+        }
+    }
+    response.Path = std::move(_files.front().Path);
+    _files.pop_front();
+    return response;
+}
+
+DataCdn::Line::Response DataCdn::Line::TryToReadResponse() {
+    const std::string base = Base(_host);
+    if (!_connection) _connection = Connection{Connect(ParseAddress(base).value(), _stop)};
+    HttpStream& stream = _connection->Stream;
+    for (std::size_t& sent = _connection->Sent; sent < std::min(_files.size(), MostRequests()); ++sent) {
+        const std::string url = base + "/" + _files[sent].Key;
+        stream.Send(RequestHead(ParseAddress(url).value(), "Connection: keep-alive\r\n"));
+    }
+    const std::int64_t size = _files.front().Size;
+    const HttpHead head = stream.ReadHead(HeadLimits);
+    const std::int64_t length = head.FirstNumber("Content-Length").value_or(-1);
+    bool closes = head.HasLineStartingWith("Connection: close");
+
+    Response response;
     if (head.Status() == 404) {
         constexpr std::int64_t maxSkippedBody = 65536;
+        if (length < 0 || length > maxSkippedBody)
+            closes = true;
+        else
+            Receive(stream, length, [](auto) {});
         ++TheState().Misses;
-        response.Result = Miss;
-        if (length < 0 || length > maxSkippedBody) {
-            _stream.reset();
-            return response;
-        }
-        Receive(*_stream, length, [](auto) {});
     } else {
         if (head.Status() != 200) throw IoException(fmt::format("HTTP {}", head.Status()));
         if (length != size) throw IoException(fmt::format("length {}, wanted {}", length, size));
-        Receive(*_stream, size,
+        Receive(stream, size,
                 [&](auto piece) { response.Bytes.insert(response.Bytes.end(), piece.begin(), piece.end()); });
+        response.Result = Ok;
     }
-    if (closes) _stream.reset();
+    --_connection->Sent;
+    _connection->HasResponded = true;
+    if (closes) _connection.reset();
     return response;
 }
 
@@ -259,10 +298,10 @@ DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key,
     }
     const std::string url = Base(host) + "/" + key;
     const Address address = ParseAddress(url).value();
-    const auto stream = Connect(address, stop);
+    HttpStream stream = Connect(address, stop);
     const std::string range = have > 0 ? fmt::format("Range: bytes={}-\r\n", have) : "";
-    stream->Send(RequestHead(address, range + "Connection: close\r\n"));
-    const HttpHead head = stream->ReadHead(HeadLimits);
+    stream.Send(RequestHead(address, range + "Connection: close\r\n"));
+    const HttpHead head = stream.ReadHead(HeadLimits);
     if (head.Status() == 404) {
         ++TheState().Misses;
         return Miss;
@@ -272,7 +311,7 @@ DataCdn::Outcome DataCdn::Fetch(const std::string& host, const std::string& key,
         throw IoException(fmt::format("length {}, wanted {}", length, size - have));
 
     FileHandle target(file, FileHandle::Mode::Append);
-    Receive(*stream, size - have, [&](auto piece) {
+    Receive(stream, size - have, [&](auto piece) {
         target.Write(piece);
         if (onBytes) onBytes(static_cast<std::int64_t>(piece.size()));
     });

@@ -3,8 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -75,24 +75,49 @@ class DataCdn {
     static bool IdxMatches(std::span<const std::uint8_t> index, std::string_view list, std::int64_t packSize);
 
     // Downloads small files one after the other over the same connection. Each thread needs its own Line.
+    //
+    // If the CDN is far away, most of the time passes between a request and its response. A caller with many
+    // files should therefore call Request as long as HasRoom() is true, before each call of ReadResponse.
     class Line {
       public:
         explicit Line(std::string host, std::stop_token stop = {})
             : _host(std::move(host)), _stop(std::move(stop)) {}
         struct Response {
-            Outcome Result;
+            Outcome Result = Miss;
             ByteBuffer Bytes;
+            std::string Path;  // of the requested file
         };
+        // Downloads a single file. There must be no other requests without a response.
         Response Get(const std::string& key, std::int64_t size);
 
+        // Whether another file should be requested before the next response is read.
+        bool HasRoom() const;
+        // Adds a file to those that will be downloaded. The request is sent by ReadResponse.
+        void Request(std::string path, std::string key, std::int64_t size);
+        // Waits for the response to the oldest request that has none yet. Returns nothing if there is none.
+        std::optional<Response> ReadResponse();
+
       private:
-        // Tries once to download a file. Throws an exception if the connection breaks or the response is
-        // wrong.
-        Response SendRequest(const std::string& key, std::int64_t size);
+        struct File {
+            std::string Path, Key;
+            std::int64_t Size;
+        };
+        struct Connection {
+            HttpStream Stream;
+            std::size_t Sent = 0;       // how many requests were sent and have no response yet
+            bool HasResponded = false;  // whether any response has arrived
+        };
+        // How many requests may be sent before the response to the first of them has arrived.
+        std::size_t MostRequests() const;
+        // Sends the requests that are due, and reads the next response. Throws an exception if the connection
+        // breaks or the response is wrong.
+        Response TryToReadResponse();
 
         std::string _host;
         std::stop_token _stop;
-        std::unique_ptr<HttpStream> _stream;  // null while there is no connection
+        std::deque<File> _files;  // the requested files that have not arrived yet, in this order
+        std::optional<Connection> _connection;
+        std::size_t _mostRequests = 8;
     };
 };
 

@@ -205,19 +205,24 @@ class FetchRun {
     void FetchSmallFiles() {
         DataCdn::Line line(_bundles.Host(), _bundles.StopToken());
         while (IsCdnUsable() && !LacksSmallFiles()) {
-            const auto path = _small.Pop();
-            if (!path) return;
+            while (line.HasRoom()) {
+                const auto path = _small.Pop();
+                if (!path) break;
+                line.Request(*path, KeyOf(*path), _list.at(*path).Size);
+            }
+            const auto response = line.ReadResponse();
+            if (!response) return;
             try {
-                FetchSmallFile(line, *path);
+                StoreSmallFile(*response);
             } catch (const std::exception& error) {
-                Log::Warning(fmt::format("cdn: {}: {} - from our server", *path, error.what()));
+                Log::Warning(fmt::format("cdn: {}: {} - from our server", response->Path, error.what()));
             }
         }
     }
 
-    void FetchSmallFile(DataCdn::Line& line, const std::string& path) {
+    void StoreSmallFile(const DataCdn::Line::Response& response) {
+        const auto& [outcome, bytes, path] = response;
         const DataFile& file = _list.at(path);
-        const auto [outcome, bytes] = line.Get(KeyOf(path), file.Size);
         if (outcome == DataCdn::Miss) ++_smallMisses;
         if (outcome != DataCdn::Ok) return;
         if (DataCdn::HashOf(bytes) != file.Hash) return DataCdn::Bad(path, "wrong content");
