@@ -14,6 +14,7 @@
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Log.h"
 #include "base/Settings.h"
 #include "data/delivery/DataPatch.h"
 #include "data/delivery/DataStart.h"
@@ -90,7 +91,11 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
         ~AppEnd() { Platform::App::End(); }
     } const appEnd;
     bool canPlay = false;
-    const auto play = [&canPlay] { canPlay = true; };
+    const auto isReporting = [] { return static_cast<bool>(Platform::SceneObject::Find("DataReport")); };
+    const auto play = [&] {
+        canPlay = true;
+        if (isReporting()) Log::Info("the game begins while the report is being sent");
+    };
     const auto begin = [&](DataStart::Step step) {
         if (step == DataStart::Step::Download)
             DataUnpack::Start_();
@@ -104,7 +109,7 @@ int RunApp(const std::string& folder, const std::string& server, const std::stri
     Platform::Scenes::Load(boot);
     const std::int64_t closing =
         start.CloseAfterMs < 0 ? INT64_MAX : Clock::Milliseconds() + start.CloseAfterMs;
-    while (!canPlay && !isClosed && Clock::Milliseconds() < closing) {
+    while ((!canPlay || isReporting()) && !isClosed && Clock::Milliseconds() < closing) {
         if (Clock::Milliseconds() > 60'000) return 2;
         if (start.IsShown)
             Platform::Frame::Run();

@@ -36,8 +36,8 @@ class Phone {
         bool IsKilled = false;  // whether Start::KillAt ended the app
         std::string Log;
     };
-    // Starts the app and waits until the game could begin or the app is closed. After a minute, gives up with
-    // an exit code other than 0.
+    // Starts the app and waits until the game could begin and all reports have been sent, or until the app is
+    // closed. After a minute, gives up with an exit code other than 0.
     End Run(const DataServer& server, const Start& start) const;
     // For each start, the program runs itself again as a child process. So its main function must call this
     // first, and end with the returned exit code if there is one.

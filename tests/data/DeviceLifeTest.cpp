@@ -115,6 +115,21 @@ TEST_F(DeviceLife, DownloadsAllFilesOnceThenOnlyChanges) {
     EXPECT_TRUE(Logged("patch: data up to date (two-"));
 }
 
+TEST_F(DeviceLife, StartsTheGameWhileTheServerHasNotConfirmedTheReport) {
+    Publish("one");
+    Start();
+    const auto isOver = std::make_shared<std::atomic<bool>>(false);  // the server may use it after the test
+    Server.ChangeResponses([isOver](const std::string& path, DataServer::Response&) {
+        if (path.starts_with("/perf")) isOver->wait(false);
+    });
+    Start({.CloseWhen = [this] {
+        return Files::ReadText(Folder / "log").find("the game begins") != std::string::npos;
+    }});
+    EXPECT_TRUE(Logged("the game begins while the report is being sent")) << End.Log;
+    *isOver = true;
+    isOver->notify_all();
+}
+
 TEST_F(DeviceLife, CanBeClosedAtAnyMoment) {
     Publish("one");
     for (int round = 0, rounds = Testing::SoakRounds(10); round < rounds; ++round) {

@@ -147,7 +147,7 @@ void DataPatch::Run(const std::stop_token& stop) {
         _failed = true;
     }
     Tidy();
-    Send(_host, "patch", Platform::Device::Model, _report, stop);
+    SendInBackground(_host, "patch", Platform::Device::Model, _report);
     _finished = true;
 }
 

@@ -31,9 +31,14 @@ class DataPatch : public Platform::Component {
     // Like Begin, but checks the content of every file. This also finds files that were damaged on the disk.
     static void Repair(std::function<void()> done);
 
-    // Sends a line about a download to the data server. `what` is "patch" or "firstdata". Ignores errors.
+    // Sends a line about a download to the data server, and waits for the reply. `what` is "patch" or
+    // "firstdata". Ignores errors.
     static void Send(const std::string& host, std::string_view what, std::string_view device,
                      std::string_view line, const std::stop_token& stop = {});
+    // Like Send, but returns immediately. The report is sent while the game runs, and is lost if the app ends
+    // before that. Any thread may call this function.
+    static void SendInBackground(const std::string& host, const std::string& what, const std::string& device,
+                                 const std::string& line);
 
     // Use Begin or Repair instead.
     explicit DataPatch(std::function<void()> done);

@@ -80,10 +80,9 @@ void DataUnpack::Run(const std::stop_token& stop) {
         try {
             FetchAll(*host, stop);
             const std::string cdn = DataCdn::Summary();
-            DataPatch::Send(*host, "firstdata", device,
-                            fmt::format("{}, try {}, {} s{}{}", _report, attempt, seconds(),
-                                        cdn.empty() ? "" : ", ", cdn),
-                            stop);
+            DataPatch::SendInBackground(*host, "firstdata", device,
+                                        fmt::format("{}, try {}, {} s{}{}", _report, attempt, seconds(),
+                                                    cdn.empty() ? "" : ", ", cdn));
             _finished = true;
             return;
         } catch (const std::exception& error) {
