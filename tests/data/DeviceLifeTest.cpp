@@ -159,17 +159,24 @@ TEST_F(DeviceLife, DoesNotMistakeAPatchedPackForTheServersPack) {
 
 TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
     Publish("one");
-    std::atomic<bool> publishes = true, hasPublished = false;
-    Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
-        if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
-        // The new version of the pack has the same length, because two of its files swap their contents.
-        std::swap(City["field/kr/1.zvt"], City["field/kr/2.zvt"]);
-        Publish("two");
-        hasPublished = true;
+    std::atomic<bool> hasPublished = false, breaks = true;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        // The phone gets the list and the first half of the pack from version one, the rest from version two.
+        if (path == "/paks/field_kr.list" && !hasPublished) {
+            // The new version of the pack has the same length, because two of its files swap their contents.
+            std::swap(City["field/kr/1.zvt"], City["field/kr/2.zvt"]);
+            Publish("two");
+            hasPublished = true;
+            hasPublished.notify_all();
+        }
+        if (path != "/paks/field_kr.pak" || !breaks.exchange(false)) return;
+        hasPublished.wait(false);
+        response.CutAt = 50'000;
     });
     Start();
     ASSERT_TRUE(hasPublished);
-    EXPECT_TRUE(Logged("field_kr.list: wrong content")) << End.Log;
+    EXPECT_FALSE(Logged("timed out")) << "the list was only requested after the pack\n" << End.Log;
+    EXPECT_TRUE(Logged("field_kr.idx: does not match its list")) << End.Log;
     ExpectAll("after the first run");
 }
 

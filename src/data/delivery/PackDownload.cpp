@@ -142,8 +142,9 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     Files::Replace(partHash, pack.Hash);
     // Create the file now, because nothing is downloaded for an empty pack.
     FileHandle(part, FileHandle::Mode::Append);
-    DownloadPack(pack, part);
-    const Contents contents = FetchContents(pack);
+    Contents contents;
+    RunOnThreads({{"PackBytes", 1, [&] { DownloadPack(pack, part); }},
+                  {"PackIndex", 1, [&] { contents = FetchContents(pack); }}});
 
     // The hash file gets its final name last, because a pack without it counts as missing. Everything that
     // needs disk space is written before the new pack replaces the old one, so that a full disk causes no
