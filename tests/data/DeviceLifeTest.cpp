@@ -410,8 +410,14 @@ TEST_F(DeviceLife, DownloadsLostAndDamagedFilesAgain) {
                          "data/paks/cars.pakhash");  // deleting this file fails, because it is a folder
     City["field/kr/1.zvt"] = MadeUpBytes("new", 60'000);
     Publish("two");
+    std::atomic<int> downloadsInVain = 0;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
+        downloadsInVain += path.starts_with("cars/");
+    });
     Start();
     EXPECT_EQ(Device.Read(City)["field/kr/1.zvt"], City["field/kr/1.zvt"]) << End.Log;
+    EXPECT_EQ(downloadsInVain, 0);
+    Server.ChangeResponses({});
     Files::DeleteTree(Folder / "data/paks/cars.pakhash");
     Start();
     ExpectAll("once the pack can be repaired");

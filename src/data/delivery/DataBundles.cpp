@@ -117,10 +117,8 @@ class IncomingFile {
     // Stores the complete file in its pack or as a loose file. Returns false if the disk could not do this.
     // If the disk does not answer, waits for it, because the file would have to be downloaded again.
     bool Store() {
-        const std::string used = _isPacked ? DataPak::Store().PakPath(*DataPak::Group(_path)) : PartPath();
-        Files::ReadWhenAnswered(Platform::App::DataFolder, _stop, [&used] {
-            if (Files::Size(used) >= 0) FileHandle(used, FileHandle::Mode::Read);
-        });
+        DataBundles::WaitForDisk(_isPacked ? DataPak::Store().PakPath(*DataPak::Group(_path)) : PartPath(),
+                                 _stop);
         Try([&] {
             if (_inMemory)
                 DataPak::Write(_path, _bytes);
@@ -252,6 +250,12 @@ std::string DataBundles::TextOf(const std::string& file, const std::stop_token& 
     Files::ReadWhenAnswered(Platform::App::DataFolder, stop,
                             [&] { text = Files::Size(file) < 0 ? "" : Files::ReadText(file); });
     return text;
+}
+
+void DataBundles::WaitForDisk(const std::string& file, const std::stop_token& stop) {
+    Files::ReadWhenAnswered(Platform::App::DataFolder, stop, [&file] {
+        if (Files::Size(file) >= 0) FileHandle(file, FileHandle::Mode::Read);
+    });
 }
 
 std::string DataBundles::HashOf(const std::string& file) { return ShortHashOfFile(file); }

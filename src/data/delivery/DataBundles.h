@@ -112,6 +112,9 @@ class DataBundles {
     static void DeleteUnfinished(const std::string& root, const DataList& list);
     // The text of a file. Empty if the file is missing or damaged. Waits as long as the disk does not answer.
     static std::string TextOf(const std::string& file, const std::stop_token& stop);
+    // Waits as long as the disk does not answer. Call this before changing the file, which may be missing or
+    // damaged.
+    static void WaitForDisk(const std::string& file, const std::stop_token& stop);
     // The ShortHash of a file's content. Throws an IoException if the file cannot be read.
     static std::string HashOf(const std::string& file);
     // Reads the listed files on the device, and returns those that are missing or damaged, or that have

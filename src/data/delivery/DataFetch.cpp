@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <mutex>
 #include <unordered_map>
 
@@ -42,7 +43,8 @@ class FetchRun {
              const DataBundles::Saved& saved)
         : _bundles(bundles), _list(list), _root(root), _saved(saved) {}
 
-    DataPathSet Run(const DataPaths& paths) {
+    DataPathSet Run(const DataPaths& allPaths) {
+        const DataPaths paths = StorableFiles(allPaths);
         const DataPathSet fromCdn = IsCdnUsable() ? FetchFromCdn(paths) : DataPathSet();
         if (!fromCdn.empty()) ReportSaved(true);
         for (const std::string& path : paths)
@@ -62,6 +64,26 @@ class FetchRun {
     static bool IsIn(const PackStore::Groups& groups, const std::string& path) {
         const auto group = DataPak::Group(path);
         return group && std::ranges::find(groups, *group) != groups.end();
+    }
+
+    // Returns the files that the app can store. If the disk does not let it change a pack, the files of this
+    // pack count as failed. Otherwise they would be downloaded in vain, and again at each start.
+    DataPaths StorableFiles(DataPaths paths) {
+        if (!DataPak::On()) return paths;
+        std::map<std::string, bool> canWriteTo;  // by group
+        std::erase_if(paths, [&](const std::string& path) {
+            const auto group = DataPak::Group(path);
+            if (!group) return false;
+            if (!canWriteTo.contains(*group)) {
+                PackStore& store = DataPak::Store();
+                DataBundles::WaitForDisk(store.PakPath(*group), _bundles.StopToken());
+                canWriteTo[*group] = store.CanWriteTo(*group);
+            }
+            if (canWriteTo[*group]) return false;
+            _failed.insert(path);
+            return true;
+        });
+        return paths;
     }
 
     // ---- Reports to the caller

@@ -18,13 +18,15 @@ namespace Velmora::World {
 // The index of a pack that has neither files nor dead bytes.
 static ByteBuffer EmptyIndex() { return PackIndexWriter(0, 0).Bytes(); }
 
-// Calls change(), which changes the disk. If the disk refuses that, only logs the error, because the store
-// works without this change.
-template <class F> static void Try(F change) {
+// Calls change(), which changes the disk. If the disk refuses that, only logs the error and returns false,
+// because the store works without this change.
+template <class F> static bool Try(F change) {
     try {
         change();
+        return true;
     } catch (const IoException& error) {
         Log::Warning(fmt::format("pak: {}", error.what()));
+        return false;
     }
 }
 
@@ -321,6 +323,12 @@ bool PackStore::WriteFile(std::string_view path, const std::string& file) {
     if (!GroupFor(path) || !Write(path, Files::ReadAll(file))) return false;
     Try([&] { Files::Delete(file); });
     return true;
+}
+
+bool PackStore::CanWriteTo(const std::string& group) {
+    Pack& pack = GetOrAddPack(group);
+    const std::scoped_lock writing(pack.WriteMutex);
+    return Try([&] { OpenForWriting(pack); });
 }
 
 bool PackStore::Delete(std::string_view path) {

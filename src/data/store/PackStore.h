@@ -72,6 +72,10 @@ class PackStore {
     bool Write(std::string_view path, std::span<const std::uint8_t> bytes);
     // Like Write, with the content of another file on the disk, which is deleted afterwards.
     bool WriteFile(std::string_view path, const std::string& file);
+    // Whether files can be added to this group right now. Creates its pack if there is none. If the disk does
+    // not let the app change the pack, or if that has lost files that were not written off, logs the reason
+    // and returns false.
+    bool CanWriteTo(const std::string& group);
     // Returns false if the store does not have the file.
     bool Delete(std::string_view path);
 
