@@ -36,9 +36,12 @@ class RawServer {
     void Accept() {
         Close();
         _client = accept(_listener, nullptr, nullptr);
+        const timeval limit{60, 0};
+        setsockopt(_client, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     }
     void Send(const ByteBuffer& bytes) { (void)!::send(_client, bytes.data(), bytes.size(), MSG_NOSIGNAL); }
-    // Waits for this number of bytes. Returns fewer if the client closes the connection.
+    // Waits for this number of bytes. Returns fewer if the client closes the connection, or if nothing
+    // arrives for a minute.
     ByteBuffer Receive(std::size_t count) {
         ByteBuffer bytes(count);
         std::size_t done = 0;
@@ -50,12 +53,16 @@ class RawServer {
         bytes.resize(done);
         return bytes;
     }
-    // From now on, the connection ignores everything that arrives, as if the network had lost it.
+    // Until Recover is called, the connection ignores everything that arrives, as if the network had lost it.
     void FallSilent() {
         sock_filter dropAll{BPF_RET, 0, 0, 0};
         const sock_fprog program{1, &dropAll};
         if (setsockopt(_client, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) != 0)
             throw std::runtime_error("the system does not filter this connection");
+    }
+    void Recover() {
+        const int unused = 0;
+        setsockopt(_client, SOL_SOCKET, SO_DETACH_FILTER, &unused, sizeof unused);
     }
     void Close() {
         if (_client >= 0) close(_client);

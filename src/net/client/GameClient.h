@@ -79,7 +79,8 @@ class GameClient {
     // The last reply to a SelectAsync, or null before the first one.
     std::shared_ptr<const PrSelectCharacter> Selected() const;
     // Whether the connection to the game server is open. If the network fails without closing the connection,
-    // this remains true for about a minute. UdpOn() already returns false after 5 seconds.
+    // this remains true for about a minute, but UdpOn() returns false after 5 seconds. If only this
+    // connection has become silent, for example because the phone has a new address, UdpOn() can remain true.
     bool Connected() const;
     // Sets the function that writes the client's log lines. Several threads may call that function at the
     // same time.

@@ -31,6 +31,9 @@ static void LimitSilence(int socket, std::chrono::seconds limit) {
 #else
     set(IPPROTO_TCP, TCP_KEEPIDLE, idleSeconds);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, seconds * 1000);  // also limits the probes, in place of TCP_KEEPCNT
+    // By default, the system doubles the delay each time it sends lost data again. After an interruption, the
+    // next attempt could come so late that the connection ends although the network has returned.
+    set(IPPROTO_TCP, TcpStream::MaxResendDelay, seconds * 1000 / 12);
 #endif
 }
 

@@ -15,9 +15,14 @@ namespace Velmora::Core::Net {
 // loop share no object. ShutDown wakes both loops. The descriptors close when this object is destroyed.
 struct TcpStream {
     // Takes over a connected socket. If the peer's system acknowledges nothing for `maxSilence`, the
-    // connection fails with "Connection timed out".
+    // connection fails with "Connection timed out". It also fails if the peer's program stops reading and
+    // its buffer has been full for `maxSilence`.
     explicit TcpStream(asio::ip::tcp::socket socket,
                        std::chrono::seconds maxSilence = std::chrono::seconds(60));
+
+    // The socket option TCP_RTO_MAX_MS: the longest time before lost data is sent again, at least 1000 ms.
+    // Linux has it since version 6.15, but older headers do not define it.
+    static constexpr int MaxResendDelay = 44;
 
     void ShutDown();
     void EndSending();  // we send no more, but the peer still can

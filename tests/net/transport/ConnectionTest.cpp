@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <thread>
 
 #include "base/IoThreads.h"
 #include "net/codec/PacketRegistry.h"
@@ -85,6 +86,15 @@ class ConnectionTest : public testing::Test {
     }
     void TearDown() override { Client->DisposeAsync(); }
 
+    // Replaces the connection by one with this time limit.
+    std::shared_ptr<TcpStream> ConnectAgain(std::chrono::seconds maxSilence) {
+        asio::ip::tcp::socket socket(IoThreads::Context());
+        socket.connect({asio::ip::address_v4::loopback(), static_cast<std::uint16_t>(Server.Port())});
+        Server.Accept();
+        auto stream = std::make_shared<TcpStream>(std::move(socket), maxSilence);
+        Observe(std::make_shared<Connection>(stream));
+        return stream;
+    }
     void Observe(std::shared_ptr<Connection> client) {
         Client = std::move(client);
         Client->PacketReceived.Add([this](Connection& from, const Connection::Message& message) {
@@ -208,14 +218,25 @@ TEST_F(ConnectionTest, AnExceptionInAHandlerClosesTheConnection) {
     EXPECT_EQ(WaitForClose(), "no more");
 }
 
+TEST_F(ConnectionTest, SurvivesAnInterruptionOfHalfTheTimeLimit) {
+    const int socket = ConnectAgain(std::chrono::seconds(12))->Writer.native_handle();
+    int delay = 0;
+    socklen_t size = sizeof delay;
+    if (getsockopt(socket, IPPROTO_TCP, TcpStream::MaxResendDelay, &delay, &size) != 0)
+        GTEST_SKIP() << "this system does not let programs choose when lost data is sent again";
+    Server.FallSilent();
+    Client->Start();
+    Client->Send(std::make_shared<PqKeepAlive>());
+    // By default, the system would send the message again after 6.2 seconds, and then after 12.6.
+    std::this_thread::sleep_for(std::chrono::seconds(7));
+    Server.Recover();
+    EXPECT_EQ(Server.Receive(8), Plain(PacketRegistry::Serialize(PqKeepAlive())));
+}
+
 class SilentNetwork : public ConnectionTest, public testing::WithParamInterface<bool> {};
 
 TEST_P(SilentNetwork, EndsTheConnection) {
-    asio::ip::tcp::socket socket(IoThreads::Context());
-    socket.connect({asio::ip::address_v4::loopback(), static_cast<std::uint16_t>(Server.Port())});
-    Server.Accept();
-    Observe(std::make_shared<Connection>(
-        std::make_shared<TcpStream>(std::move(socket), std::chrono::seconds(4))));
+    ConnectAgain(std::chrono::seconds(4));
     Server.FallSilent();
     Client->Start();
     const bool sends = GetParam();
