@@ -10,11 +10,13 @@ using namespace Platform;
 
 RoadPosition RoadPosition::Nearest(const World::RoadNetwork& roads, const Vec3& point,
                                    const Vec3& direction) {
-    constexpr float radius = 100;                // metres
-    constexpr float addedForOncomingWay = 1000;  // metres by which an oncoming way counts as farther away
+    constexpr float radius = 100, largestRadius = 1000;  // metres
+    constexpr float addedForOncomingWay = 100;  // metres by which an oncoming way counts as farther away
     RoadPosition nearest{&roads, &roads.Ways.at(0)};
     float least = std::numeric_limits<float>::max();
-    for (const auto* way : roads.WaysNear(point, radius))
+    auto ways = roads.WaysNear(point, radius);
+    if (ways.empty()) ways = roads.WaysNear(point, largestRadius);
+    for (const auto* way : ways)
         for (std::size_t i = 0; i + 1 < way->Points.size(); ++i) {
             const Vec3 start = way->Points[i];
             const Vec3 line = way->Points[i + 1] - start;
@@ -32,9 +34,27 @@ RoadPosition RoadPosition::Nearest(const World::RoadNetwork& roads, const Vec3& 
 RoadPosition RoadPosition::Ahead(float metres) const {
     RoadPosition position = *this;
     position.Distance += metres;
-    while (position.Distance > position.Way->Length && !position.Way->Next.empty()) {
+    // A way without a length may lead to itself, so the number of ways is limited.
+    constexpr int mostWays = 100;
+    for (int i = 0; i < mostWays; ++i) {
+        if (position.Distance <= position.Way->Length || position.Way->Next.empty()) break;
         position.Distance -= position.Way->Length;
         position.Way = &Roads->Ways[static_cast<std::size_t>(position.Way->Next[0])];
+    }
+    return position;
+}
+
+RoadPosition RoadPosition::Behind(float metres) const {
+    RoadPosition position = *this;
+    position.Distance -= metres;
+    while (position.Distance < 0) {
+        const auto leadsHere = [&ways = Roads->Ways, &position](const World::RoadNetwork::Lane& way) {
+            return !way.Next.empty() && &ways[static_cast<std::size_t>(way.Next[0])] == position.Way;
+        };
+        const auto before = std::ranges::find_if(Roads->Ways, leadsHere);
+        if (before == Roads->Ways.end() || before->Length == 0) return {Roads, position.Way, 0};
+        position.Way = &*before;
+        position.Distance += before->Length;
     }
     return position;
 }
@@ -76,8 +96,7 @@ float RoadPosition::SafeSpeed(std::span<const Vec3> others) const {
 void RoadPosition::AppearAhead(const RoadPosition& player, float metres, std::span<const Vec3> others) {
     constexpr float gap = 10;  // metres to the others
     const bool isLeaving = Dot(Direction(), Point() - player.Point()) > 0;
-    const RoadPosition ahead = player.Ahead(metres);
-    const RoadPosition place = isLeaving ? ahead.OtherSide() : ahead;
+    const RoadPosition place = isLeaving ? player.OtherSide().Behind(metres) : player.Ahead(metres);
     // The road may lead back to the player.
     if (Length(place.Point() - player.Point()) < metres / 2) return;
     const auto isNear = [&place](const Vec3& other) { return Length(other - place.Point()) < gap; };

@@ -16,13 +16,16 @@ struct RoadPosition {
     float Distance = 0;  // metres from the start of the way
 
     // Returns the position on a road that is nearest to a point. If a direction is given, ways that lead in
-    // the opposite direction are only used if there is no other nearby. If there are no roads around the
-    // point, returns the start of the first way.
+    // the opposite direction are only used if there is no other within 100 m. If there are no roads within
+    // 1 km, returns the start of the first way.
     static RoadPosition Nearest(const World::RoadNetwork& roads, const Platform::Vec3& point,
                                 const Platform::Vec3& direction = {});
     // Returns the position that is this many metres further along the road. At the end of a way, it continues
     // on the next one.
     RoadPosition Ahead(float metres) const;
+    // Returns the position from which cars get here after this many metres. If no way leads to this one,
+    // returns its start.
+    RoadPosition Behind(float metres) const;
     // Returns the position beside this one where cars drive in the opposite direction.
     RoadPosition OtherSide() const;
 
@@ -34,9 +37,9 @@ struct RoadPosition {
     // Returns the highest speed, in metres per second, from which a car can still stop behind the next one on
     // its road. `others` are the positions of all cars.
     float SafeSpeed(std::span<const Platform::Vec3> others) const;
-    // Moves a car or a person to the road ahead of the player, this many metres away. Those that were moving
-    // away from the player come back on the other side of that road. Does nothing if the new position would
-    // be near the player, or near one of the others.
+    // Moves a car or a person to a position that is this many metres away from the player along the road.
+    // Those that were moving away come towards the player, and the others appear ahead. Does nothing if the
+    // new position would be near the player, or near one of the others.
     void AppearAhead(const RoadPosition& player, float metres, std::span<const Platform::Vec3> others);
 };
 
