@@ -21,27 +21,28 @@ void DeadReckoning::Add(const GopCarStatus& state) {
     constexpr float largestMap = 1e6f;  // metres
     if (!(Length(sent.Position + sent.Direction) < largestMap)) return;
 
-    // Ignore states that arrive twice, or after a newer one. If a state seems to be much older, the sender
-    // has set its clock. The clock also wraps around, so only differences count.
-    constexpr float longestDelay = 10;  // seconds
+    // Ignore states that arrive twice, or after a newer one. If only such states arrive for a while, the
+    // sender has set its clock back. The clock also wraps around, so only differences count.
+    const double now = Time::Unscaled();
     const float passed = static_cast<float>(static_cast<std::int32_t>(state.Time - _senderTime)) / 1000;
-    if (_hasState && passed <= 0 && passed > -longestDelay) return;
+    if (_hasState && passed <= 0 && now - _sentAt < longestGap) return;
 
     std::optional<Pose> change;
     if (_hasState && passed > 0 && passed <= longestGap) {
         // Compare the positions, because many senders leave CarMotion::Velocity at 0.
         change = {(sent.Position - _sent.Position) * (1 / passed),
                   (sent.Direction - _sent.Direction) * (1 / passed)};
-        // No car changes its speed so much between two states: it was put somewhere else.
-        constexpr float impossibleChange = 50;  // metres per second
-        if (_change && Length(change->Position - _change->Position) > impossibleChange) change.reset();
+        // No car is so fast, or changes its speed so much between two states: it was put somewhere else.
+        constexpr float impossibleSpeed = 150, impossibleChange = 50;  // metres per second
+        if (Length(change->Position) > impossibleSpeed ||
+            (_change && Length(change->Position - _change->Position) > impossibleChange))
+            change.reset();
     }
-    const double now = Time::Unscaled();
     if (change) {
         // This state was sent `passed` seconds after the last one, but not later than now. So only the states
-        // that arrive fastest decide, and the delays of the others do not matter. The 1% makes up for a
-        // sender whose clock is slow, and for a connection that has become slower.
-        _sentAt = std::min(now, _sentAt + passed * 1.01);
+        // that arrive fastest decide, and the delays of the others do not matter. The 2% make up for a sender
+        // whose clock is slow, and for a connection that has become slower.
+        _sentAt = std::min(now, std::lerp(_sentAt + passed, now, 0.02));
     } else {
         _sentAt = now;
         _shown = sent;

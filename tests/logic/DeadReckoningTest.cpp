@@ -18,6 +18,7 @@ struct Driver {
     Vec3 Position{1000, 1000, 0};
     float Speed = 14;           // metres per second
     std::uint32_t Time = -700;  // milliseconds; the clock soon wraps around
+    std::uint32_t Tenth = 100;  // by how much the clock advances in a tenth of a second
 
     // Drives for some tenths of a second. Returns the largest distance between the car as another player sees
     // it and its true position.
@@ -30,7 +31,7 @@ struct Driver {
             Car.Update();
             farthest = std::max(farthest, Length(Car.Position() - Position));
             Position.X += Speed * 0.1f / frames;
-            if (i % frames == frames - 1) Time += 100;
+            if (i % frames == frames - 1) Time += Tenth;
         }
         return farthest;
     }
@@ -49,8 +50,10 @@ TEST(DeadReckoning, StaysCloseToTheTruePositionWhateverHappens) {
     Driver driver;
     driver.Drive(5);
     EXPECT_LT(driver.Drive(10), 0.1f) << "at an even speed, while the sender's clock wraps around";
-    driver.Time -= 3'600'000;
-    EXPECT_LT(driver.Drive(10), 1.5f) << "after the sender's clock was set back";
+    for (const std::uint32_t seconds : {5, 3600}) {
+        driver.Time -= 1000 * seconds;
+        EXPECT_LT(driver.Drive(20), 2.5f) << "after the sender's clock was set back by " << seconds << " s";
+    }
     for (const float distance : {8.0f, 80.0f}) {
         driver.Position.Y += distance;
         EXPECT_LT(driver.Drive(10), 1.5f) << "after the car was put " << distance << " m aside";
@@ -62,6 +65,13 @@ TEST(DeadReckoning, StaysCloseToTheTruePositionWhateverHappens) {
     driver.Drive(50, /*sendsStates*/ false);
     EXPECT_NEAR(driver.Car.Position().X, lastX - 10, 1.5f) << "The car must stop if no more states arrive.";
     EXPECT_LT(driver.Drive(10), 1.5f) << "after a pause without states";
+    driver.Tenth = 95;
+    EXPECT_LT(driver.Drive(300), 4) << "while the sender's clock is slow";
+
+    Driver newcomer;
+    newcomer.Drive(1);
+    newcomer.Position.Y += 1000;
+    EXPECT_LT(newcomer.Drive(10), 1.5f) << "after a car with only one state was put somewhere else";
 }
 
 }  // namespace
