@@ -44,7 +44,7 @@ void Crowd::Update() {
         RoadPosition& road = pedestrian.Road;
         if (Length(road.Point() - _player->Position()) > farthest) {
             const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
-            road.AppearAhead(player, farthest - 10, Positions());
+            road.Reappear(player, farthest - 10, Positions());
         }
         if (pedestrian.IsWalking) road = road.Ahead(walkingSpeed * Time::Delta());
         const auto object = pedestrian.Model->Object();

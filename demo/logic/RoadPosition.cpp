@@ -7,9 +7,9 @@
 namespace Velmora::Main {
 
 using namespace Platform;
+using World::RoadNetwork;
 
-RoadPosition RoadPosition::Nearest(const World::RoadNetwork& roads, const Vec3& point,
-                                   const Vec3& direction) {
+RoadPosition RoadPosition::Nearest(const RoadNetwork& roads, const Vec3& point, const Vec3& direction) {
     constexpr float radius = 100, largestRadius = 1000;  // metres
     constexpr float addedForOncomingWay = 100;  // metres by which an oncoming way counts as farther away
     RoadPosition nearest{&roads, &roads.Ways.at(0)};
@@ -31,15 +31,24 @@ RoadPosition RoadPosition::Nearest(const World::RoadNetwork& roads, const Vec3& 
     return nearest;
 }
 
+// Returns the way on which cars continue at the end of a way, or null if the road ends there. Ways without a
+// length are left out, because they can lead to themselves.
+static const RoadNetwork::Lane* NextWay(const RoadNetwork& roads, const RoadNetwork::Lane& way) {
+    for (const int index : way.Next) {
+        const RoadNetwork::Lane& next = roads.Ways[static_cast<std::size_t>(index)];
+        if (next.Length > 0) return &next;
+    }
+    return nullptr;
+}
+
 RoadPosition RoadPosition::Ahead(float metres) const {
     RoadPosition position = *this;
     position.Distance += metres;
-    // A way without a length may lead to itself, so the number of ways is limited.
-    constexpr int mostWays = 100;
-    for (int i = 0; i < mostWays; ++i) {
-        if (position.Distance <= position.Way->Length || position.Way->Next.empty()) break;
+    while (position.Distance > position.Way->Length) {
+        const auto* next = NextWay(*Roads, *position.Way);
+        if (!next) break;
         position.Distance -= position.Way->Length;
-        position.Way = &Roads->Ways[static_cast<std::size_t>(position.Way->Next[0])];
+        position.Way = next;
     }
     return position;
 }
@@ -48,11 +57,11 @@ RoadPosition RoadPosition::Behind(float metres) const {
     RoadPosition position = *this;
     position.Distance -= metres;
     while (position.Distance < 0) {
-        const auto leadsHere = [&ways = Roads->Ways, &position](const World::RoadNetwork::Lane& way) {
-            return !way.Next.empty() && &ways[static_cast<std::size_t>(way.Next[0])] == position.Way;
+        const auto leadsHere = [this, &position](const auto& way) {
+            return way.Length > 0 && NextWay(*Roads, way) == position.Way;
         };
         const auto before = std::ranges::find_if(Roads->Ways, leadsHere);
-        if (before == Roads->Ways.end() || before->Length == 0) return {Roads, position.Way, 0};
+        if (before == Roads->Ways.end()) return {Roads, position.Way, 0};
         position.Way = &*before;
         position.Distance += before->Length;
     }
@@ -93,14 +102,20 @@ float RoadPosition::SafeSpeed(std::span<const Vec3> others) const {
     return std::sqrt(2 * deceleration * std::max(0.0f, free - gap));
 }
 
-void RoadPosition::AppearAhead(const RoadPosition& player, float metres, std::span<const Vec3> others) {
+void RoadPosition::Reappear(const RoadPosition& player, float metres, std::span<const Vec3> others) {
     constexpr float gap = 10;  // metres to the others
     const bool isLeaving = Dot(Direction(), Point() - player.Point()) > 0;
-    const RoadPosition place = isLeaving ? player.OtherSide().Behind(metres) : player.Ahead(metres);
-    // The road may lead back to the player.
-    if (Length(place.Point() - player.Point()) < metres / 2) return;
-    const auto isNear = [&place](const Vec3& other) { return Length(other - place.Point()) < gap; };
-    if (std::ranges::none_of(others, isNear)) *this = place;
+    const RoadPosition ahead = player.Ahead(metres), oncoming = player.OtherSide().Behind(metres);
+    for (const RoadPosition& place : {isLeaving ? oncoming : ahead, oncoming, player.Behind(metres)}) {
+        // The road may end near the player, or lead back to the player.
+        if (Length(place.Point() - player.Point()) < metres / 2) continue;
+        // `others` may contain the car itself, which can be near: at the end of a road, it turns back.
+        const auto isNear = [&place, self = Point()](const Vec3& other) {
+            return other != self && Length(other - place.Point()) < gap;
+        };
+        if (std::ranges::none_of(others, isNear)) *this = place;
+        return;
+    }
 }
 
 }  // namespace Velmora::Main

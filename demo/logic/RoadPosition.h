@@ -23,8 +23,8 @@ struct RoadPosition {
     // Returns the position that is this many metres further along the road. At the end of a way, it continues
     // on the next one.
     RoadPosition Ahead(float metres) const;
-    // Returns the position from which cars get here after this many metres. If no way leads to this one,
-    // returns its start.
+    // Returns the position from which cars get here after this many metres, or the start of the road if it is
+    // not that long.
     RoadPosition Behind(float metres) const;
     // Returns the position beside this one where cars drive in the opposite direction.
     RoadPosition OtherSide() const;
@@ -37,10 +37,11 @@ struct RoadPosition {
     // Returns the highest speed, in metres per second, from which a car can still stop behind the next one on
     // its road. `others` are the positions of all cars.
     float SafeSpeed(std::span<const Platform::Vec3> others) const;
-    // Moves a car or a person to a position that is this many metres away from the player along the road.
-    // Those that were moving away come towards the player, and the others appear ahead. Does nothing if the
-    // new position would be near the player, or near one of the others.
-    void AppearAhead(const RoadPosition& player, float metres, std::span<const Platform::Vec3> others);
+    // Moves a car or a person to another position, this many metres along the road from the player. Those
+    // that were moving away come towards the player, and the others drive ahead. If the road ends there, they
+    // come from behind. Does nothing if the new position is occupied. `others` are the positions of all cars,
+    // or of all people.
+    void Reappear(const RoadPosition& player, float metres, std::span<const Platform::Vec3> others);
 };
 
 }  // namespace Velmora::Main

@@ -45,7 +45,7 @@ void Traffic::Update() {
         const float distance = Length(car.Road.Point() - _player->Position());
         if (car.StandingTime > longestStanding || distance > farthest) {
             const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
-            car.Road.AppearAhead(player, farthest - 10, Positions());
+            car.Road.Reappear(player, farthest - 10, Positions());
             car.StandingTime = 0;
         }
 
@@ -56,6 +56,7 @@ void Traffic::Update() {
             std::clamp(wantedSpeed, car.Speed - deceleration * seconds, car.Speed + acceleration * seconds);
 
         car.Road = car.Road.Ahead(car.Speed * seconds);
+        if (car.Road.Distance > car.Road.Way->Length) car.Speed = 0;  // The road ends here.
         car.Model->SetPosition(GameData::ToEngine(car.Road.Point()));
         car.Model->SetRotation(PlayerCar::RotationTowards(car.Road.Direction()));
     }

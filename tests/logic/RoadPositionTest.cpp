@@ -28,6 +28,14 @@ World::RoadNetwork MakeRoads(const std::vector<Line>& lines) {
     return World::RoadNetwork(w.Bytes);
 }
 
+// Returns how near the car comes to the player within 400 m.
+float NearestPass(const RoadPosition& car, const RoadPosition& player) {
+    float nearest = 1000;
+    for (float metres = 0; metres < 400; metres += 10)
+        nearest = std::min(nearest, Length(car.Ahead(metres).Point() - player.Point()));
+    return nearest;
+}
+
 TEST(RoadPosition, LetsCarsThatLeaveComeBackToThePlayer) {
     const auto roads =
         MakeRoads({{1, 1, Demo::RouteAroundBlock(0, 0)}, {2, 2, Demo::RouteAroundBlock(1, 0)}});
@@ -35,13 +43,22 @@ TEST(RoadPosition, LetsCarsThatLeaveComeBackToThePlayer) {
         for (float distance = 0; distance < way.Length; distance += 50) {
             const RoadPosition player{&roads, &way, distance};
             RoadPosition car = player.Ahead(200);
-            car.AppearAhead(player, 250, {});
+            car.Reappear(player, 250, {});
             EXPECT_GT(Length(car.Point() - player.Point()), 100) << distance;
-            float nearest = 1000;
-            for (float metres = 0; metres < 400; metres += 10)
-                nearest = std::min(nearest, Length(car.Ahead(metres).Point() - player.Point()));
-            EXPECT_LT(nearest, 20) << distance;
+            EXPECT_LT(NearestPass(car, player), 20) << distance;
         }
+}
+
+TEST(RoadPosition, LetsCarsLeaveTheEndOfARoad) {
+    const auto roads = MakeRoads({{1, 2, {{0, 0, 0}, {0, 400, 0}}}, {3, 4, {{9, 400, 0}, {9, 0, 0}}}});
+    for (const float distance : {200.0f, 360.0f}) {
+        const RoadPosition player{&roads, &roads.Ways[0], distance};
+        RoadPosition car = player.Ahead(400 - distance);
+        const Vec3 others[] = {car.Point()};
+        car.Reappear(player, 250, others);
+        EXPECT_GT(Length(car.Point() - player.Point()), 100) << distance;
+        EXPECT_LT(NearestPass(car, player), 20) << distance;
+    }
 }
 
 TEST(RoadPosition, FindsTheNearestRoadInTheMiddleOfALargeBlock) {
