@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <memory>
 
 #include "base/Errors.h"
@@ -185,8 +187,12 @@ TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
+    std::promise<void> indexRequested;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        if (path == "/paks/field_kr.idx" && !hasPublished) indexRequested.set_value();
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
+        // Otherwise the index of the next version could be the first fault that the device notices.
+        indexRequested.get_future().wait_for(std::chrono::seconds(30));
         response.CutAt = 50'000;  // the next version of the pack is shorter than this
         Publish("two");
         hasPublished = true;
