@@ -112,6 +112,8 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
 
         // Another check does not download the code again, even if the disk cannot list its folder.
         std::filesystem::permissions(Phone / "v2/code", std::filesystem::perms::none);
+        Frame::Run(0.05);  // begins to send the report about the game data
+        Await([] { return !SceneObject::Find("DataReport"); });
         Server.TakeRequests();
         UpdateV2::Retry();
         Await(UpdateV2::Done);
