@@ -79,18 +79,20 @@ bool WaitForDisk() {
 // frame. With a Files::Patience, the thread waits longer.
 template <class F> auto Retry(F call) {
     constexpr std::int64_t timeWithoutWaits = 1000;
+    const auto isSilent = [](auto result) {
+        const bool isFailure = result < 0 && IsTemporary(errno);
+        if (!isFailure) silentSince = 0;
+        return isFailure;
+    };
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
-        if (result >= 0 || !IsTemporary(errno)) {
-            silentSince = 0;
-            return result;
-        }
+        if (!isSilent(result)) return result;
         if (IsBackgroundThread() || Clock::Milliseconds() >= nextWaitTime)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
     nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
     auto result = call();
-    while (result < 0 && IsTemporary(errno) && WaitForDisk()) result = call();
+    while (isSilent(result) && WaitForDisk()) result = call();
     return result;
 }
 

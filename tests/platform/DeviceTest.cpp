@@ -68,6 +68,16 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
     Files::DeleteTree(App::DataFolder);
 }
 
+TEST(FilesPatience, LastsForEachFailureOfTheDisk) {
+    const Testing::TempFolder folder;
+    for (const int secondsUntilNext : {7, 0}) {
+        const Files::Patience patience;
+        Demo::DiskFaults::FailLookUps(500);
+        EXPECT_EQ(Files::Size(folder / "missing"), -1);
+        std::this_thread::sleep_for(std::chrono::seconds(secondsUntilNext));
+    }
+}
+
 TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {
     Testing::CaughtLog log;
     const Testing::TempFolder folder;
