@@ -166,6 +166,39 @@ TEST_F(DataCdnRun, RepeatsRequestsThatWereSentAheadIfTheConnectionEnds) {
     });
 }
 
+TEST_F(DataCdnRun, SendsNoMoreRequestsAheadIfTheirResponsesAreLost) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+        // Static, because the server's threads may still wait for it when this function has ended.
+        static std::atomic<bool> isOver = false;
+        Demo::DataServer::FileMap files;
+        for (char name = 'a'; name <= 'h'; ++name) files[{name}] = ByteBuffer(100, name);
+        server.Publish(files, "two");
+        for (const bool isSilent : {false, true}) {
+            // For these files, the CDN sends a response without a length, so that the next response cannot be
+            // found. Or it does not respond to the first request.
+            const std::string faulty = isSilent ? "b" : "bdf";
+            std::atomic<bool> isFirst = true;
+            server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
+                if (faulty.find(path.back()) == faulty.npos) return;
+                if (!isSilent)
+                    response.Head = "HTTP/1.1 404 Not here\r\n\r\n";
+                else if (isFirst.exchange(false))
+                    isOver.wait(false);
+            });
+            DataCdn::Line line(server.Address());
+            for (auto next = files.begin(); next != files.end(); line.ReadResponse())
+                for (; next != files.end() && line.HasRoom(); ++next)
+                    line.Request(next->first, KeyOf(next->first, next->second), 100);
+            while (line.ReadResponse()) {
+            }
+            line.Request("a", KeyOf("a", files["a"]), 100);
+            EXPECT_FALSE(line.HasRoom()) << (isSilent ? "silent" : "no length");
+        }
+        isOver = true;
+        isOver.notify_all();
+    });
+}
+
 TEST_F(DataCdnRun, TrustsTheNetworkAsSoonAsTheDiskCanReadTheAuthorities) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
         const ByteBuffer small(100, 's');

@@ -226,9 +226,11 @@ std::optional<DataCdn::Line::Response> DataCdn::Line::ReadResponse() {
             const auto broken = std::exchange(_connection, std::nullopt);
             // This may not be a fault: a server may close a connection at any time after a response, and some
             // do so because they have received further requests. So repeat this request alone, and send fewer
-            // ahead from now on.
+            // ahead from now on. Send none ahead if the CDN fell silent: it may ignore such requests, and
+            // each further try would take 15 s.
             if (broken && broken->HasResponded) {
-                if (broken->Sent > 1) _mostRequests = std::max<std::size_t>(1, _mostRequests / 2);
+                const bool isSilent = dynamic_cast<const TimeoutException*>(&error) != nullptr;
+                if (broken->Sent > 1) _mostRequests = isSilent ? 1 : _mostRequests / 2;
                 continue;
             }
             Bad(_files.front().Key, error.what());
@@ -257,10 +259,13 @@ DataCdn::Line::Response DataCdn::Line::TryToReadResponse() {
     Response response;
     if (head.Status() == 404) {
         constexpr std::int64_t maxSkippedBody = 65536;
-        if (length < 0 || length > maxSkippedBody)
-            closes = true;
-        else
+        if (length >= 0 && length <= maxSkippedBody) {
             Receive(stream, length, [](auto) {});
+        } else {
+            closes = true;
+            // The responses to further requests are lost. The CDN may lack many files, so send fewer ahead.
+            if (_connection->Sent > 1) _mostRequests /= 2;
+        }
         ++TheState().Misses;
     } else {
         if (head.Status() != 200) throw IoException(fmt::format("HTTP {}", head.Status()));
