@@ -65,8 +65,9 @@ bool WaitForDisk() {
     constexpr std::int64_t pause = 50;
     const std::int64_t now = Clock::Milliseconds();
     if (patience <= 0) return false;
-    if (silentSince == 0) silentSince = now;
-    if (now - silentSince > longestSilence) return false;
+    std::int64_t start = silentSince;  // read once, because other threads may set it to 0
+    if (start == 0) silentSince = start = now;
+    if (now - start > longestSilence) return false;
     const bool isStopped = !SleepUnlessStopped(StopTokenOfThread(), std::chrono::milliseconds(pause));
     patience = isStopped ? 0 : patience - pause;
     return true;
