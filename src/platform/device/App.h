@@ -14,7 +14,8 @@ struct App {
     static inline std::string PlatformName = "Linux";
     static inline std::string DataFolder;  // where the app stores its files from one start to the next
     // Creates DataFolder if it is missing. Throws an IoException if that fails: the phone may not have
-    // mounted its storage yet, so files in the folder must not count as missing. Does nothing on a computer.
+    // mounted its storage yet, so files in the folder must not count as missing. If the folder exists, this
+    // also succeeds on a disk that is full or read-only. Does nothing on a computer.
     static void CreateDataFolder();
     // The folder with the packaged files; initially "resources" beside the program or, if there is none, in
     // the source tree.
