@@ -37,12 +37,15 @@ std::optional<std::size_t> ReadAhead::Read(std::span<std::int16_t> samples) {
 
 void ReadAhead::Seek(std::int64_t frame) {
     if (frame == 0 && _isAtStart) return;
+    // Skip only these blocks: as soon as _lastSeek is set, the thread may fill the first block after the
+    // seek.
+    const unsigned filledBefore = _filledBlocks;
     {
         const std::scoped_lock lock(_mutex);
         _lastSeek = {++_seekNumber, frame};
     }
     _isAtStart = frame == 0;
-    SetPlayedBlocks(_filledBlocks);
+    SetPlayedBlocks(filledBefore);
 }
 
 void ReadAhead::SetPlayedBlocks(unsigned next) {
