@@ -31,6 +31,7 @@ std::atomic<int> PackSyncsToFail = 0;
 std::atomic<int> ReadsToFail = 0;
 std::atomic<bool> OpenFails = true;  // whether ReadsToFail applies to opening files, too
 std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil, SilentUntil, MountedAt;
+std::mutex SilentFolderMutex;
 std::string SilentFolder;       // only accepts changes before SilentUntil
 std::string FolderToBeMounted;  // does not exist before MountedAt
 thread_local std::vector<std::string>* RecordedReads = nullptr;
@@ -176,8 +177,9 @@ void AddFreeSpace(std::int64_t bytes) {
 
 // Whether FailAllButChanges wants calls for this path to fail. Sets errno then.
 bool IsSilent(std::string_view path) {
-    if (std::chrono::steady_clock::now() >= SilentUntil.load() || !path.starts_with(SilentFolder))
-        return false;
+    if (std::chrono::steady_clock::now() >= SilentUntil.load()) return false;
+    const std::scoped_lock lock(SilentFolderMutex);
+    if (!path.starts_with(SilentFolder)) return false;
     errno = EIO;
     return true;
 }
@@ -266,6 +268,7 @@ void Velmora::Demo::DiskFaults::FailLookUps(std::int64_t milliseconds) {
     LookUpsFailUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
 void Velmora::Demo::DiskFaults::FailAllButChanges(const std::string& folder, std::int64_t milliseconds) {
+    const std::scoped_lock lock(SilentFolderMutex);
     SilentFolder = folder;
     SilentUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
