@@ -3,10 +3,14 @@
 // the origin of game space.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <latch>
+#include <memory>
 #include <thread>
 
 #include "base/Files.h"
+#include "base/WorkerPool.h"
 #include "data/GameData.h"
 #include "formats/Mats.h"
 #include "platform/Frame.h"
@@ -189,6 +193,28 @@ TEST_F(CityTest, ShowsAllTexturesAsSoonAsTheDiskCanReadThem) {
         return std::ranges::all_of(
             shown, [](const auto& surface) { return bool(surface->MainMaterial()->MainTexture()); });
     })) << _log;
+}
+
+// Otherwise, the textures of a new area would appear late.
+TEST_F(CityTest, LoadsDozensOfTexturesInEachFrame) {
+    std::vector<std::string> names;
+    for (int i = 0; i < 100; ++i) names.push_back("stone" + std::to_string(i));
+    std::vector<Surface> surfaces;
+    for (const std::string& name : names) surfaces.push_back({name, ""});
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, surfaces));
+    _city->Radius = 0;
+    _city->TexBudgetMs = 60'000;
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    int frames = 0;
+    for (; _city->Loading(); ++frames) {
+        Frame::Run(0.02);
+        // Wait until all workers have finished what they were doing.
+        const int workers = static_cast<int>(std::max(2u, std::thread::hardware_concurrency()));
+        const auto free = std::make_shared<std::latch>(workers + 1);
+        for (int i = 0; i < workers; ++i) WorkerPool::Shared().Run([free] { free->arrive_and_wait(); });
+        free->arrive_and_wait();
+    }
+    EXPECT_LE(frames, 6);
 }
 
 // The new tiles get their ground from a ".kqf" file, a ".col" file and a ".walls" file.

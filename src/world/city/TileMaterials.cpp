@@ -101,10 +101,12 @@ bool TileMaterials::IsLoading() const {
     return !_loads.empty() || !std::ranges::all_of(_queue, &Load::IsRepeated);
 }
 
-// Only a few textures are read at a time, and only one of those that the disk could not read before. If the
-// disk fails, each of them can keep a worker busy for long, and other tasks need the workers, too.
+// If the disk fails, each texture can keep a worker busy for long, but other tasks need the workers, too.
+// Therefore, this limits how many textures are read at a time, and reads only one of those that the disk
+// could not read before. The limit is high enough for the workers to be busy until the next frame.
 void TileMaterials::StartLoads() {
-    constexpr std::size_t most = 8;
+    Kqt::Supported();  // the workers call this function, too, but the main thread must do so first
+    constexpr std::size_t most = 32;
     bool isRepeating = std::ranges::any_of(_loads, &Load::IsRepeated);
     for (std::size_t i = 0; i < _queue.size() && _loads.size() < most;) {
         const Load& next = _queue[i];
@@ -120,8 +122,6 @@ void TileMaterials::StartLoads() {
 }
 
 void TileMaterials::FinishTextures(float budgetMs) {
-    Kqt::Supported();  // the workers call this function, too, but the main thread must do so first
-    StartLoads();
     const double end = Perf::T() + budgetMs;
     for (std::size_t i = _loads.size(); i-- > 0 && Perf::T() < end;) {
         if (!IsReady(_loads[i].Reading)) continue;
@@ -129,6 +129,7 @@ void TileMaterials::FinishTextures(float budgetMs) {
         _loads.erase(_loads.begin() + static_cast<std::ptrdiff_t>(i));
         FinishLoading(std::move(load));
     }
+    StartLoads();
 }
 
 void TileMaterials::FinishLoading(Load load) {
