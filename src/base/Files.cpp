@@ -53,8 +53,13 @@ bool IsTemporary(int error) {
 
 thread_local std::int64_t nextWaitTime = 0;    // in Clock::Milliseconds()
 constexpr std::int64_t longestSilence = 6000;  // milliseconds
-// For how many milliseconds this thread may still wait for the disk. 0 if it has no Files::Patience.
-thread_local std::int64_t patience = 0;
+// What is left of this thread's Files::Patience. Without one, both numbers are 0.
+struct RemainingPatience {
+    std::string Folder;
+    std::int64_t Milliseconds = 0;  // for how long the thread may still wait for the disk
+    int TriesOfDamagedFiles = 0;    // how often it may still repeat a call although other files can be read
+};
+thread_local RemainingPatience patience;
 // When a patient thread noticed that the disk was silent, in Clock::Milliseconds(); 0 while the disk answers.
 std::atomic<std::int64_t> silentSince = 0;
 
@@ -64,12 +69,13 @@ std::atomic<std::int64_t> silentSince = 0;
 bool WaitForDisk() {
     constexpr std::int64_t pause = 50;
     const std::int64_t now = Clock::Milliseconds();
-    if (patience <= 0) return false;
+    if (patience.Milliseconds <= 0 || patience.TriesOfDamagedFiles <= 0) return false;
     std::int64_t start = silentSince;  // read once, because other threads may set it to 0
     if (start == 0) silentSince = start = now;
     if (now - start > longestSilence) return false;
+    if (Files::DiskAnswers(patience.Folder, 5)) --patience.TriesOfDamagedFiles;
     const bool isStopped = !SleepUnlessStopped(StopTokenOfThread(), std::chrono::milliseconds(pause));
-    patience = isStopped ? 0 : patience - pause;
+    patience.Milliseconds = isStopped ? 0 : patience.Milliseconds - pause;
     return true;
 }
 
@@ -156,8 +162,8 @@ void AddFilesBelow(const std::string& folder, const std::string& prefix, std::ve
 
 }  // namespace
 
-Files::Patience::Patience() { patience = longestSilence; }
-Files::Patience::~Patience() { patience = 0; }
+Files::Patience::Patience(const std::string& folder) { patience = {folder, longestSilence, 5}; }
+Files::Patience::~Patience() { patience = {}; }
 
 bool Files::Exists(const std::string& path) {
     const auto status = StatusOf(path);

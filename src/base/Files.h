@@ -58,18 +58,20 @@ class Files {
     static std::string LastingError();
     // While an object of this class exists, the functions of Files wait longer on the thread that created it:
     // if the disk does not answer, they try again for up to 6 s, all together, before they fail. They stop
-    // waiting if the thread gets a stop request. Use it only for work that could not be repeated later,
-    // because a file that is damaged for good keeps the thread busy as well.
+    // waiting if the thread gets a stop request. Use it only for work that could not be repeated later.
+    //
+    // `folder` must contain further files on the same disk, also in folders below it. If the disk can read
+    // one of them, a file that it cannot read is probably damaged, and the functions soon fail.
     class Patience {
       public:
-        Patience();
+        explicit Patience(const std::string& folder);
         ~Patience();
         Patience(const Patience&) = delete;
         Patience& operator=(const Patience&) = delete;
     };
     // Whether the disk can read at least one file in the folder or below it right now. Empty files do not
-    // count.
-    static bool DiskAnswers(const std::string& folder);
+    // count. Gives up after `most` files, because a failing disk can take long for each.
+    static bool DiskAnswers(const std::string& folder, int most = 200);
 
     // Exists looks for a regular file, FolderExists for a folder. Both also return true if the disk cannot
     // tell right now: a file must not count as missing because of that. An attempt to read it then throws.

@@ -101,9 +101,8 @@ LastingError& TheLastingError() {
 
 }  // namespace
 
-bool Files::DiskAnswers(const std::string& folder) {
-    int tries = 200;
-    return CanReadAnyFile(folder.empty() ? "." : folder, tries);
+bool Files::DiskAnswers(const std::string& folder, int most) {
+    return CanReadAnyFile(folder.empty() ? "." : folder, most);
 }
 
 // Whether readable files can replace the old ones in this folder, and in each folder directly in it.

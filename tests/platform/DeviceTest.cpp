@@ -71,7 +71,7 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
 TEST(FilesPatience, LastsForEachFailureOfTheDisk) {
     const Testing::TempFolder folder;
     for (const int secondsUntilNext : {7, 0}) {
-        const Files::Patience patience;
+        const Files::Patience patience(folder.Path);
         Demo::DiskFaults::FailLookUps(500);
         EXPECT_EQ(Files::Size(folder / "missing"), -1);
         std::this_thread::sleep_for(std::chrono::seconds(secondsUntilNext));

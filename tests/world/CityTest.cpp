@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <filesystem>
 #include <latch>
 #include <memory>
 #include <thread>
@@ -215,6 +217,16 @@ TEST_F(CityTest, LoadsDozensOfTexturesInEachFrame) {
         free->arrive_and_wait();
     }
     EXPECT_LE(frames, 6);
+}
+
+TEST_F(CityTest, DoesNotWaitLongForDamagedTiles) {
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    std::filesystem::permissions(_folder / "field/kr/kr_1000_1000.kqf", std::filesystem::perms::none);
+    _city->Radius = 0;
+    const auto start = std::chrono::steady_clock::now();
+    for (int visit = 0; visit < 4; ++visit) _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    // Waiting as long as for a silent disk would take 24 s.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(12));
 }
 
 // The new tiles get their ground from a ".kqf" file, a ".col" file and a ".walls" file.

@@ -115,7 +115,7 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
     const bool mergesSurfaces = ArrayBatch::Enabled();  // must be called on the main thread
     // A tile is only read once, and without its files the player would fall through the ground.
     _readingExtras = workers.Run([area = _area, name = _name, key] {
-        const Files::Patience patience;
+        const Files::Patience patience(GameData::Root());
         Extras extras;
         Try(key, " trees", [&] { extras.TreeMesh = Trees::Prepare(area, name); });
         Try(key, " props", [&] { extras.PropMeshes = Props::Prepare(area, name); });
@@ -123,7 +123,7 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
     });
     _readingFiles =
         workers.Run([area = _area, key, readsOldFiles = ReadsOldFiles(), mergesSurfaces, notifier] {
-            const Files::Patience patience;
+            const Files::Patience patience(GameData::Root());
             return Read(area, key, readsOldFiles, mergesSurfaces, *notifier);
         });
 }
