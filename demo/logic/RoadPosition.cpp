@@ -83,7 +83,7 @@ Vec3 RoadPosition::Point(float metresToTheRight) const {
 
 Vec3 RoadPosition::Direction() const {
     const Vec3 fromRearToFront = LanePoint(Ahead(wheelbase)) - LanePoint(*this);
-    // Where a road ends without a next way, both points are the same.
+    // If the road ends here, both points are the same.
     return Length(fromRearToFront) > 0.1f ? Normalised(fromRearToFront) : Way->At(Distance).second;
 }
 

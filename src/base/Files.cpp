@@ -68,12 +68,13 @@ std::atomic<std::int64_t> silentSince = 0;
 // longer than a single one.
 bool WaitForDisk() {
     constexpr std::int64_t pause = 50;
+    constexpr int otherFiles = 5;  // enough to tell a damaged file from a silent disk
     const std::int64_t now = Clock::Milliseconds();
     if (patience.Milliseconds <= 0 || patience.TriesOfDamagedFiles <= 0) return false;
     std::int64_t start = silentSince;  // read once, because other threads may set it to 0
     if (start == 0) silentSince = start = now;
     if (now - start > longestSilence) return false;
-    if (Files::DiskAnswers(patience.Folder, 5)) --patience.TriesOfDamagedFiles;
+    if (Files::DiskAnswers(patience.Folder, otherFiles)) --patience.TriesOfDamagedFiles;
     const bool isStopped = !SleepUnlessStopped(StopTokenOfThread(), std::chrono::milliseconds(pause));
     patience.Milliseconds = isStopped ? 0 : patience.Milliseconds - pause;
     return true;
@@ -86,20 +87,21 @@ bool WaitForDisk() {
 // frame. With a Files::Patience, the thread waits longer.
 template <class F> auto Retry(F call) {
     constexpr std::int64_t timeWithoutWaits = 1000;
-    const auto isSilent = [](auto result) {
-        const bool isFailure = result < 0 && IsTemporary(errno);
-        if (!isFailure) silentSince = 0;
-        return isFailure;
+    // Returns whether the disk could not answer the call. If it could, notes that for WaitForDisk.
+    const auto checkSilence = [](auto result) {
+        const bool isSilent = result < 0 && IsTemporary(errno);
+        if (!isSilent) silentSince = 0;
+        return isSilent;
     };
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
-        if (!isSilent(result)) return result;
+        if (!checkSilence(result)) return result;
         if (IsBackgroundThread() || Clock::Milliseconds() >= nextWaitTime)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
     nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
     auto result = call();
-    while (isSilent(result) && WaitForDisk()) result = call();
+    while (checkSilence(result) && WaitForDisk()) result = call();
     return result;
 }
 
@@ -162,7 +164,9 @@ void AddFilesBelow(const std::string& folder, const std::string& prefix, std::ve
 
 }  // namespace
 
-Files::Patience::Patience(const std::string& folder) { patience = {folder, longestSilence, 5}; }
+Files::Patience::Patience(const std::string& folder) {
+    patience = {.Folder = folder, .Milliseconds = longestSilence, .TriesOfDamagedFiles = 5};
+}
 Files::Patience::~Patience() { patience = {}; }
 
 bool Files::Exists(const std::string& path) {

@@ -57,7 +57,7 @@ class Files {
     // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
     // While an object of this class exists, the functions of Files wait longer on the thread that created it:
-    // if the disk does not answer, they try again for up to 6 s, all together, before they fail. They stop
+    // if the disk does not answer, they try again for up to 6 s in total before they fail. They stop
     // waiting if the thread gets a stop request. Use it only for work that could not be repeated later.
     //
     // `folder` must contain further files on the same disk, also in folders below it. If the disk can read

@@ -43,13 +43,13 @@ bool CanRead(const std::string& path) {
     return canRead;
 }
 
-// Whether the disk can create a file in the folder, read it, and look it up. The file has a name, because the
-// shared storage of phones refuses files without one (O_TMPFILE).
+// Whether the disk can create a file in the folder, read it, and look it up. The file has a name, because not
+// every file system supports files without one (O_TMPFILE).
 bool CanReadNewFile(const std::string& folder) {
     const std::string path = Files::Join(folder, "disk-test.tmp");
     const int descriptor = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
     if (descriptor < 0) return false;
-    unlink(path.c_str());  // immediately: if the app is killed, hardly ever a file is left, and it is empty
+    unlink(path.c_str());  // immediately, so that no file is left if the app is killed later
     const bool canRead = write(descriptor, "x", 1) == 1 && CanRead(descriptor);
     close(descriptor);
     struct stat status;

@@ -21,7 +21,8 @@ double FrameTimes::Next(double measured) {
         const bool isSynced = std::abs(_averageRefresh - _refreshTime) < 0.02 * _refreshTime;
         const double even = wholeRefreshes(due) * _refreshTime;
         const double difference = due - even;
-        // A tenth of the difference keeps the clocks at real time, although the reported rate is rounded.
+        // Adding a tenth of the difference keeps the clocks close to real time, although the reported rate
+        // is rounded.
         if (isSynced && even > 0 && std::abs(difference) < _refreshTime / 4) next = even + difference / 10;
     }
     _lag = due - next;

@@ -3,8 +3,9 @@
 
 namespace Velmora::Platform {
 
-// With vertical sync, the display shows frames at even intervals, but their starts vary with the work of the
-// last frame. Clocks that follow the starts would make everything on the display move unevenly.
+// With vertical sync, the display shows frames at even intervals. But the app begins them at uneven times,
+// because the work for a frame takes longer or shorter. If the clocks followed these times, everything on the
+// display would move unevenly.
 class FrameTimes {
   public:
     // Sets the time between two refreshes of the display in seconds. 0, as at first, means that it is

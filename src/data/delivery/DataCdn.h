@@ -115,7 +115,7 @@ class DataCdn {
 
         std::string _host;
         std::stop_token _stop;
-        std::deque<File> _files;  // the requested files that have not arrived yet, in this order
+        std::deque<File> _files;  // requested files that have not arrived yet, the oldest first
         std::optional<Connection> _connection;
         std::size_t _mostRequests = 8;
     };
