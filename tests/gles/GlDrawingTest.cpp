@@ -2,10 +2,14 @@
 #include "platform/drawing/gles/GlDrawing.h"
 
 #include <dlfcn.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <link.h>
 
+#include <clocale>
 #include <cmath>
+#include <cstdlib>
+#include <locale>
 
 #include "base/Files.h"
 #include "platform/Frame.h"
@@ -17,6 +21,7 @@
 #include "platform/drawing/Quality.h"
 #include "platform/drawing/SceneEnvironment.h"
 #include "platform/drawing/gles/GlContext.h"
+#include "standins/files/TempFolder.h"
 #include "standins/phone/HeapUse.h"
 #include "standins/showcase/Shapes.h"
 #include "standins/showcase/Showcase.h"
@@ -130,6 +135,31 @@ TEST_F(GlDrawingTest, CompilesAllPackagedMaterialsBeforeTheyAreDrawn) {
     }
     Frame::Run(0.1);
     EXPECT_EQ(LinkedPrograms, linkedBefore);
+}
+
+TEST_F(GlDrawingTest, CompilesShadersIfTheUsersLanguageHasADecimalComma) {
+    // Few machines have such a language, so make one that contains nothing else.
+    const Testing::TempFolder folder;
+    Files::Replace(folder / "source",
+                   "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\nEND LC_NUMERIC\n");
+    const std::string command =
+        fmt::format("localedef -c -i {0}/source {0}/comma 2>{0}/warnings", folder.Path);
+    EXPECT_GE(std::system(command.c_str()), 0);
+    setenv("LOCPATH", folder.Path.c_str(), 1);
+    ASSERT_TRUE(std::setlocale(LC_NUMERIC, "comma")) << Files::ReadText(folder / "warnings");
+    struct Comma : std::numpunct<char> {
+        char do_decimal_point() const override { return ','; }
+    };
+    const std::locale before =
+        std::locale::global(std::locale(std::locale(), std::make_unique<Comma>().release()));
+
+    for (const std::string& name : Resources::NamesBelow("Materials"))
+        Gl->Copy(nullptr, nullptr, CopyMaterial(name), 0);
+    AddSquare(
+        Make<Material>(Make<Shader>("half", "fixed _Half 0.5\npixel\nvec4 Pixel() { return vec4(_Half); }")));
+    ExpectNear(DrawAndReadPixel(0, 0), {0.5f, 0.5f, 0.5f, 0.5f});
+    std::locale::global(before);
+    std::setlocale(LC_NUMERIC, "C");
 }
 
 TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {

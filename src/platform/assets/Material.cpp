@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <map>
-#include <sstream>
 
+#include "base/Numbers.h"
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
 
@@ -43,14 +43,13 @@ Shader::Shader(std::string name, std::string_view text) : Name(std::move(name)) 
 }
 
 void Shader::ReadLine(std::string_view line) {
-    std::istringstream words{std::string(line)};
-    std::string kind, name;
-    words >> kind;
-    if (kind == "order" || kind == "passes") {
-        words >> (kind == "order" ? Order : Passes);
-        if (words) return;
+    const std::vector<std::string_view> words = Words(line);
+    const std::string_view kind = words[0];
+    const std::string name(words.size() > 1 ? words[1] : "");
+    if (const auto number = ToNumber<int>(name); number && (kind == "order" || kind == "passes")) {
+        (kind == "order" ? Order : Passes) = *number;
+        return;
     }
-    words >> name;
     if (kind == "include") {
         _pixelCode += Resources::Text(name).value_or("");
         return;
@@ -62,12 +61,16 @@ void Shader::ReadLine(std::string_view line) {
     static constexpr std::string_view kinds[] = {"fixed", "float", "vector",   "matrix", "texture",
                                                  "array", "cube",  "instance", "global"};
     const auto known = std::ranges::find(kinds, kind);
-    if (!words || known == std::end(kinds))
+    if (name.empty() || known == std::end(kinds))
         throw InvalidDataException("shader " + Name + ": " + std::string(line));
     Vec4 value;
     float* const numbers[] = {&value.X, &value.Y, &value.Z, &value.W};
     int count = 0;
-    while (count < 4 && words >> *numbers[count]) ++count;
+    for (std::size_t i = 2; i < words.size() && count < 4; ++i) {
+        const auto number = ToNumber<float>(words[i]);
+        if (!number) break;
+        *numbers[count++] = *number;
+    }
     if (count > 0) _defaults.Set(Property(name), value);
     _declared.push_back({Property(name), static_cast<Kind>(known - std::begin(kinds)), count});
 }

@@ -1,5 +1,7 @@
 #include "platform/drawing/gles/GlPrograms.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
 
@@ -147,10 +149,9 @@ std::string DeclarationOf(const Shader& shader, const Shader::Declared& property
     if (property.As != Shader::Kind::Fixed)
         return std::string("uniform ") + TypeOf(property.As) + ' ' + name + ";\n";
     const Vec4 v = shader.Default(property.Name).Vector();
-    const std::string x = std::to_string(v.X);
-    if (property.Numbers < 2) return "const float " + name + " = " + x + ";\n";
-    return "const vec4 " + name + " = vec4(" + x + ", " + std::to_string(v.Y) + ", " + std::to_string(v.Z) +
-           ", " + std::to_string(v.W) + ");\n";
+    // std::to_string would write a decimal comma if the user's language has one.
+    if (property.Numbers < 2) return fmt::format("const float {} = {:f};\n", name, v.X);
+    return fmt::format("const vec4 {} = vec4({:f}, {:f}, {:f}, {:f});\n", name, v.X, v.Y, v.Z, v.W);
 }
 
 std::string SourceOf(const Shader& shader, int pass, const std::vector<std::string>& keywords,
