@@ -25,7 +25,7 @@ struct Clocks {
     float Delta = 0, UnscaledDelta = 0, Scale = 1;
     bool Paused = false;
     std::uint64_t Frame = 0;
-    double LastReal = -1;  // Time::Real() at the start of the last frame
+    double LastReal = -1;  // Time::Real() at the start of the last frame; -1 if that time does not count
 
     void Advance(double seconds) {
         if (Paused || App::IsInBackground) seconds = 0;
@@ -122,6 +122,7 @@ void Frame::Run() {
     Profiler::Measure(Profiler::Frame, [&] { RunFrame(seconds); });
 }
 
+void Frame::SkipTime() { clocks.LastReal = -1; }
 void Frame::SetRefreshTime(double seconds) { frameTimes.SetRefreshTime(seconds); }
 
 void Frame::Run(double seconds) {

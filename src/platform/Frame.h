@@ -11,6 +11,8 @@ class Frame {
     // Runs one frame. The clocks advance by the time since the last frame, but at most by 0.333 seconds. With
     // vertical sync, this is the time for which the display shows a frame (FrameTimes).
     static void Run();
+    // Keeps the clocks from advancing in the next frame. Call it if the app was in the background until then.
+    static void SkipTime();
     // Sets the time between two refreshes of the display in seconds, or 0 if it is unknown or there is no
     // vertical sync.
     static void SetRefreshTime(double seconds);

@@ -1,10 +1,13 @@
 #include "platform/Window.h"
 
+#include <GLES3/gl3.h>
 #include <SDL.h>
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 #include <string_view>
+#include <thread>
 
 #include "platform/Frame.h"
 #include "platform/device/App.h"
@@ -15,6 +18,14 @@
 
 namespace Velmora::Platform {
 
+// When the player leaves the app, waits until the graphics chip has drawn everything, because iPhones end
+// apps that use the chip in the background. SDL calls this function while the phone still waits for the app.
+// HandleEvents may get the same event too late.
+static int FinishDrawing(void*, SDL_Event* event) {
+    if (event->type == SDL_APP_WILLENTERBACKGROUND) glFinish();
+    return 0;  // SDL ignores it
+}
+
 struct Window::Handles {
     SDL_Window* Window = nullptr;
     SDL_GLContext Context = nullptr;
@@ -22,6 +33,7 @@ struct Window::Handles {
     std::optional<Speaker> Sound;
 
     ~Handles() {
+        SDL_DelEventWatch(FinishDrawing, nullptr);
         if (Context) SDL_GL_DeleteContext(Context);
         if (Window) SDL_DestroyWindow(Window);
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
@@ -46,6 +58,8 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
     SDL_SetHint(SDL_HINT_MOUSE_TOUCH_EVENTS, "0");
     SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");  // never portrait on phones
+    // Otherwise, SDL would stop the main thread in the background on Android, so no thread could end the app.
+    SDL_SetHint(SDL_HINT_ANDROID_BLOCK_ON_PAUSE, "0");
     require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
     // Without a display, SDL may choose a driver that shows nothing.
     const std::string driver = SDL_GetCurrentVideoDriver();
@@ -62,6 +76,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     require(_handles->Window);
     _handles->Context = SDL_GL_CreateContext(_handles->Window);
     require(_handles->Context);
+    SDL_AddEventWatch(FinishDrawing, nullptr);
     SDL_GL_SetSwapInterval(1);
     UpdateDisplay();
     auto drawing = std::make_unique<GlDrawing>();
@@ -176,8 +191,16 @@ void Window::Run() {
     struct End {
         ~End() { App::End(); }
     } const end;
-    while (!App::IsQuitting) {
+    for (;;) {
         HandleEvents();
+        // Ends without another frame: an app that Android ends in the background has no graphics context.
+        if (App::IsQuitting) return;
+        if (App::IsInBackground) {
+            // SDL_WaitEvent would look for events a thousand times per second on phones.
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            Frame::SkipTime();
+            continue;
+        }
         Frame::Run();
         PixelSize size;
         SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);

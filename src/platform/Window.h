@@ -21,8 +21,8 @@ class Window {
     Window(const std::string& title, PixelSize size);
     ~Window();
 
-    // Runs one frame for each refresh of the display. When the window is closed or App::IsQuitting is set,
-    // calls App::End and returns.
+    // Runs one frame for each refresh of the display, and none while the app is in the background. When the
+    // window is closed or App::IsQuitting is set, calls App::End and returns.
     void Run();
 
   private:

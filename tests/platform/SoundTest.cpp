@@ -15,6 +15,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "platform/Frame.h"
+#include "platform/device/App.h"
 #include "platform/sound/VoiceCodec.h"
 #include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
@@ -148,12 +149,15 @@ TEST_F(SoundTest, DistanceAndDirectionChangeTheVolumeInSpace) {
     source->IgnoresListener = true;
     Frame::Run(0.1);
     EXPECT_NEAR(HearAfterChange(0.1).Left, toneStrength, 0.02f);
-    Listener::SetPaused(true);
-    Hear(0.01);
-    const double position = source->Position();
-    EXPECT_EQ(Hear(0.1).Left, 0);
-    EXPECT_EQ(source->Position(), position);
-    Listener::SetPaused(false);
+    for (const auto pause : {Listener::SetPaused, +[](bool isPaused) { App::IsInBackground = isPaused; }}) {
+        pause(true);
+        Hear(0.01);
+        const double position = source->Position();
+        EXPECT_EQ(Hear(0.1).Left, 0);
+        EXPECT_EQ(source->Position(), position);
+        pause(false);
+        EXPECT_GT(Hear(0.1).Left, 0);
+    }
     Listener::SetVolume(1);
 }
 

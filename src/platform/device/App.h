@@ -25,9 +25,11 @@ struct App {
     static inline bool HasSignInPackage = false;
 
     static inline std::atomic<bool> HasFocus = true;
-    // Whether another app is in front, for example during a phone call. Game time then stands still.
+    // Whether another app is in front, for example during a phone call. Until the player returns, no frames
+    // run in a window, game time stands still, and there is no sound. Threads continue, unless the phone
+    // suspends the whole app.
     static inline std::atomic<bool> IsInBackground = false;
-    // Set this to end the program after the current frame.
+    // Set this to end the program after the current frame, or immediately in the background.
     static inline std::atomic<bool> IsQuitting = false;
 
     // Shuts the app down, and must be the last call of the program, even after an error. Destroys all

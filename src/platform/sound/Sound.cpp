@@ -10,6 +10,7 @@
 
 #include "base/Forever.h"
 #include "base/WorkerPool.h"
+#include "platform/device/App.h"
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
@@ -199,7 +200,7 @@ void Sound::Render(std::span<float> samples) {
     std::ranges::fill(samples, 0.0f);
     const std::scoped_lock lock(mixer.Mutex);
     const float from = mixer.Gain;
-    const float to = mixer.IsPaused ? 0 : 1;
+    const float to = mixer.IsPaused || App::IsInBackground ? 0 : 1;
     mixer.Gain = to;
     if (samples.empty() || (from == 0 && to == 0)) return;
     // The main thread removes the voices that have ended (UpdateVoices).

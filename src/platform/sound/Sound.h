@@ -115,8 +115,8 @@ class Sound {
     };
     static Device Output;
 
-    // Mixes the next samples of all sounds, for the left and the right channel alternately. One thread at a
-    // time may call this, usually the sound thread.
+    // Mixes the next samples of all sounds, for the left and the right channel alternately. All sounds pause
+    // while the app is in the background. One thread at a time may call this, usually the sound thread.
     static void Render(std::span<float> samples);
 };
 

@@ -1,0 +1,76 @@
+// Tests what phones need from a window. SDL's driver "offscreen" simulates the phone's display.
+#include <SDL.h>
+#include <gtest/gtest.h>
+
+#include <array>
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+#include "platform/Window.h"
+#include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/scene/SceneObject.h"
+#include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
+
+// These functions replace SDL's. The first one hides the name of the driver, because Window refuses it.
+static int shownFrames = 0;
+const char* SDL_GetCurrentVideoDriver() { return "phone"; }
+void SDL_GL_SwapWindow(SDL_Window*) { ++shownFrames; }
+
+namespace Velmora::Platform {
+namespace {
+
+// Runs the test in a process of its own, because the app cannot start again after Window::Run.
+template <class F> void InPhoneWindow(F run) {
+    setenv("SDL_VIDEODRIVER", "offscreen", 1);
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    Testing::InFreshProcess([&] {
+        const Testing::CaughtLog log;
+        Window window("", {640, 320});
+        run(window);
+        EXPECT_EQ(log.Lines(), std::vector<std::string>{});
+    });
+}
+
+void Push(Uint32 type) {
+    SDL_Event event{.type = type};
+    SDL_PushEvent(&event);
+}
+
+// Leaves the app in the first two frames. Returns after the first one, to a new graphics context. After the
+// second one, a thread ends the app.
+class Player : public Component {
+  public:
+    void Update() override {
+        const std::size_t frame = _frames++;
+        if (frame >= _elsewhere.size()) return;
+        EXPECT_EQ(Time::Delta(), 0) << "Game time has not stood still.";
+        Push(SDL_APP_WILLENTERBACKGROUND);
+        _elsewhere[frame] = std::jthread([frame] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
+            if (frame > 0) {
+                App::IsQuitting = true;
+            } else {
+                Push(SDL_RENDER_DEVICE_RESET);
+                Push(SDL_APP_DIDENTERFOREGROUND);
+            }
+        });
+    }
+
+  private:
+    std::size_t _frames = 0;
+    std::array<std::jthread, 2> _elsewhere;
+};
+
+TEST(PhoneWindowTest, DrawsNothingInTheBackground) {
+    InPhoneWindow([](Window& window) {
+        SceneObject::Create("player")->Add<Player>();
+        window.Run();
+        EXPECT_EQ(shownFrames, 2);
+    });
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
