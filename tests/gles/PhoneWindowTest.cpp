@@ -10,14 +10,17 @@
 #include "platform/Window.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
+#include "platform/device/Host.h"
 #include "platform/scene/SceneObject.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 
 // These functions replace SDL's. The first one hides the name of the driver, because Window refuses it.
 static int shownFrames = 0;
+static SDL_Rect typingArea;
 const char* SDL_GetCurrentVideoDriver() { return "phone"; }
 void SDL_GL_SwapWindow(SDL_Window*) { ++shownFrames; }
+void SDL_SetTextInputRect(const SDL_Rect* area) { typingArea = *area; }
 
 namespace Velmora::Platform {
 namespace {
@@ -69,6 +72,17 @@ TEST(PhoneWindowTest, DrawsNothingInTheBackground) {
         SceneObject::Create("player")->Add<Player>();
         window.Run();
         EXPECT_EQ(shownFrames, 2);
+    });
+}
+
+TEST(PhoneWindowTest, TellsTheKeyboardWhichPartOfTheWindowToLeaveFree) {
+    InPhoneWindow([](Window&) {
+        Screen::SetRenderSize({1280, 640}, false);
+        Host::Current().SetTypingArea({200, 400, 100, 40});
+        EXPECT_EQ(typingArea.x, 100);
+        EXPECT_EQ(typingArea.y, 100);
+        EXPECT_EQ(typingArea.w, 50);
+        EXPECT_EQ(typingArea.h, 20);
     });
 }
 

@@ -224,6 +224,23 @@ TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
     Host::Set(std::make_unique<Host>());
 }
 
+struct PhoneWithKeyboard : Host {
+    static inline Rect Area, AreaAtOpening;
+    void SetTypingArea(const Rect& area) override { Area = area; }
+    void ShowKeyboard(bool) override { AreaAtOpening = Area; }
+};
+
+TEST_F(CanvasTest, TellsThePhoneWhereThePlayerTypes) {
+    Host::Set(std::make_unique<PhoneWithKeyboard>());
+    const auto field = Panel(TheCanvas, {0.5f, 0.5f}, {200, 40})->Box();
+    field->Object()->Add<TextInput>()->Select();
+    EXPECT_EQ(PhoneWithKeyboard::AreaAtOpening, (Rect{300, 210, 400, 80}));
+    field->Position.Y = 50;
+    Frame::Run(0.1);
+    EXPECT_EQ(PhoneWithKeyboard::Area, (Rect{300, 310, 400, 80}));
+    Host::Set(std::make_unique<Host>());
+}
+
 // A renderer that keeps the triangles of the last frame.
 class Recorder : public Drawing {
   public:

@@ -129,6 +129,7 @@ class TextInput : public Control {
     void OnSelected() override;
     void OnUnselected() override;
     void StopTyping();  // unselects the input if it is selected, and raises Ended
+    void ReportArea();  // tells the phone where the input is
     // Returns the index in _text at which a caret is closest to the position.
     std::size_t IndexAt(Vec2 position) const;
     bool EraseSelection();  // returns false if nothing was selected

@@ -81,8 +81,11 @@ void TextInput::OnDragged(Vec2 position) { _caret = IndexAt(position); }
 // the end of the frame, when another one may already use the keyboard, which must then stay open.
 static std::uint64_t keyboardOwner = 0;
 
+void TextInput::ReportArea() { Host::Current().SetTypingArea(Object()->Get<UiRect>()->Placement().Pixels()); }
+
 void TextInput::OnSelected() {
     keyboardOwner = Id();
+    ReportArea();
     Host::Current().ShowKeyboard(true);
 }
 void TextInput::OnUnselected() {
@@ -98,6 +101,7 @@ void TextInput::StopTyping() {
 void TextInput::Update() {
     Control::Update();
     if (!IsUsable) StopTyping();
+    if (IsSelected()) ReportArea();
 }
 
 bool TextInput::EraseSelection() {

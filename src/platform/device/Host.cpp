@@ -32,6 +32,23 @@ void Host::SetFullScreen(bool on) {
         SDL_SetWindowFullscreen(window, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
 }
 void Host::KeepAwake() { SDL_DisableScreenSaver(); }
+void Host::SetTypingArea(const Rect& area) {
+    SDL_Window* window = SDL_GL_GetCurrentWindow();
+    if (!window) return;
+    // SDL measures in units of the window, which can be several pixels wide, from the upper left corner.
+    PixelSize size;
+    SDL_GetWindowSize(window, &size.Width, &size.Height);
+    const PixelSize image = Screen::Size();
+    const float x = static_cast<float>(size.Width) / static_cast<float>(image.Width);
+    const float y = static_cast<float>(size.Height) / static_cast<float>(image.Height);
+    const float top = static_cast<float>(image.Height) - area.Y - area.Height;
+    const SDL_Rect rect{static_cast<int>(area.X * x), static_cast<int>(top * y),
+                        static_cast<int>(area.Width * x), static_cast<int>(area.Height * y)};
+    static SDL_Rect last{};
+    if (SDL_RectEquals(&rect, &last)) return;
+    last = rect;
+    SDL_SetTextInputRect(&rect);  // Android uses the new area when the keyboard is opened the next time
+}
 void Host::ShowKeyboard(bool show) {
     if (SDL_GL_GetCurrentWindow()) show ? SDL_StartTextInput() : SDL_StopTextInput();
 }

@@ -24,6 +24,10 @@ class Host {
     virtual void OpenAddress(const std::string& address);
     virtual void SetFullScreen(bool on);  // does nothing without a window
     virtual void KeepAwake();             // keeps the display from switching off
+    // Tells where the field is in which the player types, so that a phone can move the picture up if its
+    // keyboard would cover the field. Called before ShowKeyboard(true), and in every frame until the player
+    // stops typing. `area` is in pixels, counted from the lower left corner of the screen (Screen::Size).
+    virtual void SetTypingArea(const Rect& area);
     // Shows or hides a phone's keyboard. The typed text arrives as Input::Typed.
     virtual void ShowKeyboard(bool show);
     // The part of a display of that size that notches and rounded corners do not cover.
