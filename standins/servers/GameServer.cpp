@@ -77,6 +77,8 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     asio::awaitable<void> Accept(std::shared_ptr<State> running, std::shared_ptr<Listener> listener);
     asio::awaitable<void> SendOtherCar(std::shared_ptr<State> running);
     void AddConnection(const std::shared_ptr<Connection>& connection, const std::string& name);
+    // Closes the connection if nothing arrives on it for this time.
+    static void CloseIfSilent(const std::shared_ptr<Connection>& connection, std::chrono::milliseconds limit);
     // Replies to a message that the server `name` has received.
     void Answer(Connection& connection, const std::string& name, const Message& message);
     PcGameAgentList AgentList() const;
@@ -191,7 +193,19 @@ void GameServer::State::AddConnection(const std::shared_ptr<Connection>& connect
         connection->Send(accept);
         connection->SetSendKey(made.Key);
     }
+    if (name != "game" && Script.MaxAgentSilence) CloseIfSilent(connection, *Script.MaxAgentSilence);
     connection->Start();
+}
+
+void GameServer::State::CloseIfSilent(const std::shared_ptr<Connection>& connection,
+                                      std::chrono::milliseconds limit) {
+    const auto isSilent = std::make_shared<std::atomic<bool>>(true);
+    connection->PacketReceived.Add([isSilent](Connection&, const Message&) { *isSilent = false; });
+    const auto timer = std::make_shared<asio::steady_timer>(IoThreads::Context(), limit);
+    timer->async_wait([timer, isSilent, weak = std::weak_ptr(connection)](const asio::error_code&) {
+        const auto open = weak.lock();
+        if (open && *isSilent) open->CloseAsync();
+    });
 }
 
 void GameServer::State::Answer(Connection& connection, const std::string& name, const Message& message) {
@@ -258,13 +272,8 @@ PcGameAgentList GameServer::State::AgentList() const {
         agent.Name = ToUtf16(Listeners[i]->Name);
         agent.Id = static_cast<std::uint32_t>(100 + i);
         agent.Ip = 0x0100007F;
-        agent.Port = Listeners[i]->Port;
-    }
-    if (Script.SilentAgentPort > 0) {
-        auto& agent = list.Agents.emplace_back();
-        agent.Name = u"silent";
-        agent.Ip = 0x0100007F;
-        agent.Port = Script.SilentAgentPort;
+        const auto other = Script.OtherAgentPorts.find(Listeners[i]->Name);
+        agent.Port = other == Script.OtherAgentPorts.end() ? Listeners[i]->Port : other->second;
     }
     return list;
 }

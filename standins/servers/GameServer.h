@@ -4,9 +4,12 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -31,7 +34,10 @@ class GameServer {
         bool KeepsMessages = false;
 
         // The options below let tests simulate faults. Messages are given by their class ids.
-        int SilentAgentPort = 0;                    // if set, the agent list also names a server at this port
+        // The agent list gives these ports for these agents, in place of their own.
+        std::map<std::string, int> OtherAgentPorts;
+        // If set, agents close a connection on which nothing arrives for this time after it was opened.
+        std::optional<std::chrono::milliseconds> MaxAgentSilence;
         std::uint8_t FirstResult = 0;               // PrFirstPacket::Result
         std::uint8_t LoginResult = 1;               // PrUserLogin::Result
         std::uint32_t LoginError = 0;               // PrUserLogin::ErrorCode

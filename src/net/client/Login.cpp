@@ -48,28 +48,46 @@ std::string AddressOf(ClientCore& client, const PcGameAgentList::Agent& agent) {
                        agent.Ip >> 24);
 }
 
-// How an attempt to connect to an agent server has ended. One of the two is null.
+// A connection to an agent server that is opened while the client may still be logging in to others.
 struct Attempt {
+    explicit Attempt(const Waits::Strand& strand) : End(strand, asio::steady_timer::time_point::max()) {}
+
+    asio::steady_timer End;  // expires when the attempt has ended
+    // The result, as soon as the attempt has ended. One of the two is null.
     std::shared_ptr<Connection> Connected;
     std::exception_ptr Error;
 };
 
-// Connects to all agent servers at the same time, because each of them may be far away. Returns the attempts
-// in the order of the agents, when the last one has ended.
-asio::awaitable<std::vector<Attempt>> ConnectToAgents(ClientCore& client,
-                                                      const std::vector<PcGameAgentList::Agent>& agents) {
-    std::vector<Attempt> attempts(agents.size());
-    std::size_t running = agents.size();
-    asio::steady_timer lastEnded(client.Executor, asio::steady_timer::time_point::max());
-    for (std::size_t i = 0; i < agents.size(); ++i)
-        Spawn(client.Executor, client.Connect(AddressOf(client, agents[i]), agents[i].Port, 6000),
-              [&, i](const std::exception_ptr& error, const std::shared_ptr<Connection>& connected) {
-                  attempts[i] = {connected, error};
-                  if (--running == 0) lastEnded.cancel();
-              });
-    asio::error_code cancelled;
-    if (running > 0) co_await lastEnded.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
-    co_return attempts;
+asio::awaitable<std::shared_ptr<Connection>> ConnectToAgent(ClientCore& client,
+                                                            const PcGameAgentList::Agent& agent) {
+    return client.Connect(AddressOf(client, agent), agent.Port, 6000);
+}
+
+std::shared_ptr<Attempt> StartToConnect(ClientCore& client, const PcGameAgentList::Agent& agent) {
+    const auto attempt = std::make_shared<Attempt>(client.Executor);
+    Spawn(client.Executor, ConnectToAgent(client, agent),
+          [attempt, running = client.Hold()](const std::exception_ptr& error,
+                                             const std::shared_ptr<Connection>& connected) {
+              attempt->Connected = connected;
+              attempt->Error = error;
+              attempt->End.expires_at(std::chrono::steady_clock::now());
+          });
+    return attempt;
+}
+
+// Waits until the attempt has ended, and returns a connection that can be used for the login.
+asio::awaitable<std::shared_ptr<Connection>> FinishConnecting(ClientCore& client,
+                                                              const PcGameAgentList::Agent& agent,
+                                                              Attempt& attempt) {
+    // Many servers close a connection on which nothing arrives for some seconds. If the logins before this
+    // one have taken longer than this, a new connection is needed.
+    constexpr std::chrono::seconds maxSilence(2);
+    asio::error_code ended;
+    co_await attempt.End.async_wait(asio::redirect_error(asio::use_awaitable, ended));
+    if (attempt.Error) std::rethrow_exception(attempt.Error);
+    if (std::chrono::steady_clock::now() - attempt.End.expiry() < maxSilence) co_return attempt.Connected;
+    attempt.Connected->CloseAsync();
+    co_return co_await ConnectToAgent(client, agent);
 }
 
 asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agent& agent,
@@ -174,12 +192,15 @@ asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> c
 
     const auto agents = co_await client->AwaitReply<PcGameAgentList>(std::move(list));
     if (!agents) co_return std::nullopt;
-    const std::vector<Attempt> attempts = co_await ConnectToAgents(*client, agents->Agents);
+    // Connect to all agent servers at the same time, because each of them may be far away.
+    std::vector<std::shared_ptr<Attempt>> attempts;
+    for (const PcGameAgentList::Agent& agent : agents->Agents)
+        attempts.push_back(StartToConnect(*client, agent));
     for (std::size_t i = 0; i < attempts.size(); ++i) {
         const PcGameAgentList::Agent& agent = agents->Agents[i];
         try {
-            if (attempts[i].Error) std::rethrow_exception(attempts[i].Error);
-            co_await LoginAgent(*client, agent, attempts[i].Connected);
+            const auto connection = co_await FinishConnecting(*client, agent, *attempts[i]);
+            co_await LoginAgent(*client, agent, connection);
         } catch (const std::exception& error) {
             if (client->IsDisposed()) break;
             client->WriteLog(fmt::format("agent {}: {}", ToUtf8(agent.Name), error.what()));

@@ -194,12 +194,12 @@ TEST(GameClientTimeOuts, EachOperationReportsASilentServer) {
                "no PrSelectCharacter within 8000 ms"},
           Case{PcGameAgentList::ClassId, select, "selected", "no PcGameAgentList within 8000 ms"},
           Case{PqLoginAgent::ClassId, select, "selected", "agent agent1: login failed"},
-          Case{0, select, "selected", "agent silent: Connection timed out"},
+          Case{0, select, "selected", "agent agent1: Connection timed out"},
           Case{PqEnterField::ClassId, enter, "not entered", "no PrEnterField within 8000 ms"}})
         running.emplace_back([c, &silent] {
-            GameServer server({.Agents = 1,
-                               .SilentAgentPort = c.Unanswered ? 0 : silent.Port(),
-                               .Unanswered = {c.Unanswered}});
+            GameServer::Options options{.Agents = 1, .Unanswered = {c.Unanswered}};
+            if (!c.Unanswered) options.OtherAgentPorts["agent1"] = silent.Port();
+            GameServer server(options);
             std::mutex mutex;
             std::vector<std::string> lines;
             GameClient client;
@@ -232,7 +232,7 @@ TEST_F(GameClientTest, ALoginWithoutANetworkFailsWithinAMinute) {
 
 TEST_F(GameClientTest, ConnectsToAllAgentsBeforeItLogsInToTheFirst) {
     Testing::RawServer second;
-    StartServer({.Agents = 1, .SilentAgentPort = second.Port(), .Unanswered = {PqLoginAgent::ClassId}});
+    StartServer({.OtherAgentPorts = {{"agent2", second.Port()}}, .Unanswered = {PqLoginAgent::ClassId}});
     ASSERT_EQ(Login(), "");
     auto selecting = Client.SelectAsync(GameServer::Character);
     second.Accept();
@@ -249,6 +249,23 @@ TEST_F(GameClientTest, ConnectsToAllAgentsBeforeItLogsInToTheFirst) {
     EXPECT_EQ(LoadLittle<std::uint32_t>(&login[4]), PqLoginAgent::ClassId);
     second.Close();
     EXPECT_EQ(selecting.get(), std::nullopt);
+}
+
+// The logins to the first two agents take 6 seconds each. The other two close their connections before that.
+TEST_F(GameClientTest, LogsInToAllHealthyAgentsEvenIfOthersDoNotAnswer) {
+    const Testing::SilentServer unreachable;
+    const Testing::RawServer mute;  // the system accepts connections for it, but nothing answers
+    StartServer({.Agents = 4,
+                 .OtherAgentPorts = {{"agent1", unreachable.Port()}, {"agent2", mute.Port()}},
+                 .MaxAgentSilence = 3s});
+    ASSERT_EQ(Login(), "");
+    ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
+    EXPECT_TRUE(CountLogged("agent agent1: Connection timed out"));
+    EXPECT_TRUE(CountLogged("agent agent2: login failed"));
+    for (const std::string agent : {"agent3", "agent4"}) {
+        EXPECT_TRUE(CountLogged("agent " + agent + "@")) << agent;
+        EXPECT_EQ(CountPolled(agent, "Disconnected"), 0);
+    }
 }
 
 TEST_F(GameClientTest, SendsMessagesToTheAgentThatServesThemWhileItIsConnected) {
