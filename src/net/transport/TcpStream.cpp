@@ -33,7 +33,7 @@ static void LimitSilence(int socket, std::chrono::seconds limit) {
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, seconds * 1000);  // also limits the probes, in place of TCP_KEEPCNT
     // By default, the system doubles the delay each time it sends lost data again. After an interruption, the
     // next attempt could come so late that the connection ends although the network has returned.
-    set(IPPROTO_TCP, TcpStream::MaxResendDelay, seconds * 1000 / 12);
+    set(IPPROTO_TCP, TcpStream::MaxResendDelayOption, seconds * 1000 / 12);
 #endif
 }
 

@@ -22,7 +22,7 @@ struct TcpStream {
 
     // The socket option TCP_RTO_MAX_MS: the longest time before lost data is sent again, at least 1000 ms.
     // Linux has it since version 6.15, but older headers do not define it.
-    static constexpr int MaxResendDelay = 44;
+    static constexpr int MaxResendDelayOption = 44;
 
     void ShutDown();
     void EndSending();  // we send no more, but the peer still can

@@ -222,7 +222,7 @@ TEST_F(ConnectionTest, SurvivesAnInterruptionOfHalfTheTimeLimit) {
     const int socket = ConnectAgain(std::chrono::seconds(12))->Writer.native_handle();
     int delay = 0;
     socklen_t size = sizeof delay;
-    if (getsockopt(socket, IPPROTO_TCP, TcpStream::MaxResendDelay, &delay, &size) != 0)
+    if (getsockopt(socket, IPPROTO_TCP, TcpStream::MaxResendDelayOption, &delay, &size) != 0)
         GTEST_SKIP() << "this system does not let programs choose when lost data is sent again";
     Server.FallSilent();
     Client->Start();
