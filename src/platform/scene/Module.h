@@ -40,11 +40,12 @@ class Module {
 
     // The type of the function VelmoraModule above.
     using Entry = void(Module&);
-    // Loads the bytes of a shared object, which stays loaded until the process ends. Throws if it was
-    // compiled with other headers than this program, if the system cannot load it, if it has no function
-    // VelmoraModule, or if it does not register `requiredType`; Get() and Loaded() then do not know the
-    // module. iPhones never load modules: there, the game logic is linked into the app, and Register is used
-    // instead.
+    // Loads the bytes of a shared object, which stays loaded until the process ends. Throws if it contains
+    // the hash of other headers than those of this program, if the system cannot load it, if it has no
+    // function VelmoraModule, or if it does not register `requiredType`; Get() and Loaded() then do not know
+    // the module. A module without such a hash is loaded, too: it must have been compiled with the same
+    // headers, or it may crash. iPhones never load modules: there, the game logic is linked into the app, and
+    // Register is used instead.
     static const Module& Load(std::span<const std::uint8_t> sharedObject, std::string_view requiredType = {});
     // Adds a module that is linked into the app.
     static const Module& Register(Entry entry);
