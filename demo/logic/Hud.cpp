@@ -73,9 +73,10 @@ void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
     }
 
     // Project a point 2 m above the car. After the projection, W is its distance in front of the camera.
-    const Vec3 above = car.Model->PointToWorld({0, 2, 0});
+    const Vec3 eye = _camera->Object()->Position();
+    const Vec3 above = car.Model->PointToWorld({0, 2, 0}) - eye;
     const Vec4 projected =
-        _camera->Projection() * (_camera->WorldToView() * Vec4{above.X, above.Y, above.Z, 1});
+        _camera->Projection() * (_camera->WorldToView(eye) * Vec4{above.X, above.Y, above.Z, 1});
     const bool isInView = projected.W > 1 && projected.W <= _camera->Far;
     label->SetEnabled(isInView);
     if (!isInView) return;

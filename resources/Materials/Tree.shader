@@ -5,7 +5,7 @@ fixed _Cull 0
 texture _MainTex
 global _KqEnvWeather
 vertex
-void Vertex() { World += Uv1.x * CameraRight.xyz + Uv1.y * CameraUp.xyz; }
+void Vertex() { FromEye += Uv1.x * CameraRight.xyz + Uv1.y * CameraUp.xyz; }
 pixel
 vec4 Pixel() {
     vec4 leaf = Texel() * Tint;

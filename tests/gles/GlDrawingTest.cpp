@@ -475,6 +475,51 @@ TEST_F(GlDrawingTest, DrawsTheShadowsOfObjectsFarBehindTheCamera) {
     Destroy(root);
 }
 
+// Signs and lit windows lie 5 cm in front of their walls, and a city may be 65 km away from the origin of its
+// map. The wall must not cover the sign, and the sign must not cast a shadow on itself.
+TEST_F(GlDrawingTest, DrawsSignsInFrontOfTheirWallsFarFromTheOrigin) {
+    const auto root = SceneObject::Create("root");
+    const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
+    sun->Shadows = ShadowKind::Hard;
+    Sun::OfScene = sun;
+    Quality::ShadowResolution = Quality::Resolution::Low;
+    Quality::ShadowDistance = 100;
+    Eye->IsOrthographic = false;
+    const auto addSurface = [&](const Colour& colour) {
+        const auto material = CopyMaterial("Materials/Standard");
+        material->SetMainColour(colour);
+        const auto surface = SceneObject::Create("surface", root);
+        surface->Add<MeshRenderer>(Square, material);
+        surface->SetLocalScale({200, 200, 1});  // fills the view
+        return surface;
+    };
+    const auto sign = addSurface({0, 1, 0});
+    const auto wall = addSurface({1, 0, 0});
+    for (int i = 0; i < 56; ++i) {
+        const int kilometres = 1 << i % 7;
+        SCOPED_TRACE(testing::Message() << "view " << i << ", " << kilometres << " km from the origin");
+        const float degrees = 137.5f * static_cast<float>(i);
+        const Quat view = Quat::AngleAxis(3 * degrees, Vec3::Up());
+        const Quat facing = Quat::AngleAxis(3 * degrees + 40, Vec3::Up());
+        const Vec3 position =
+            Quat::AngleAxis(degrees, Vec3::Up()) * Vec3{0, 0, 1000 * static_cast<float>(kilometres)};
+        Eye->Object()->SetLocalPosition(position);
+        Eye->Object()->SetLocalRotation(view);
+        sun->Object()->SetLocalRotation(facing * Quat::AngleAxis(30, Vec3::Right()));
+        wall->SetLocalPosition(position + view * Vec3{0, 0, 60});
+        wall->SetLocalRotation(facing);
+        sign->SetLocalPosition(wall->Position() - facing * Vec3{0, 0, 0.05f});
+        sign->SetLocalRotation(facing);
+        Frame::Run(0.1);
+        const std::vector<Colour32> pixels = Gl->Screenshot().Pixels;
+        EXPECT_EQ(std::ranges::count_if(pixels, [](const Colour32& pixel) { return pixel.G > 200; }),
+                  screenSize * screenSize);
+    }
+    Quality::ShadowResolution = Quality::Resolution::Medium;
+    Quality::ShadowDistance = 50;
+    Destroy(root);
+}
+
 TEST_F(GlDrawingTest, ReflectsTheSkyOnGlossySurfaces) {
     SceneEnvironment::Sky =
         Make<Material>(Make<Shader>("green", "pixel\nvec4 Pixel() { return vec4(0, 1, 0, 1); }"));

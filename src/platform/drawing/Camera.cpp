@@ -28,9 +28,9 @@ PixelSize Camera::TargetSize() const {
     return Target ? PixelSize{Target->Width(), Target->Height()} : Screen::Size();
 }
 
-Mat4 Camera::WorldToView() const {
+Mat4 Camera::WorldToView(const Vec3& origin) const {
     const Ref<SceneObject> object = Object();
-    return Inverse(Mat4::Placement(object->Position(), object->Rotation(), Vec3::One()));
+    return Inverse(Mat4::Placement(object->Position() - origin, object->Rotation(), Vec3::One()));
 }
 
 Mat4 Camera::Projection() const {
@@ -43,19 +43,21 @@ Mat4 Camera::Projection() const {
 }
 
 // In clip space, a point (x, y, z, w) is visible if x, y and z are between -w and w. Each of these six limits
-// is a plane in world space.
+// is a plane. Its distance is calculated from the camera, and then from the origin of world space.
 std::array<Plane, 6> Camera::FrustumPlanes() const {
-    const Mat4 worldToClip = Projection() * WorldToView();
+    const Vec3 eye = Object()->Position();
+    const Mat4 toClip = Projection() * WorldToView(eye);
     std::array<Plane, 6> planes;
     for (int i = 0; i < 6; ++i) {
         const int row = i / 2;
         const float sign = i % 2 ? -1.0f : 1.0f;
         const auto coefficient = [&](int column) {
-            return worldToClip.At(3, column) + sign * worldToClip.At(row, column);
+            return toClip.At(3, column) + sign * toClip.At(row, column);
         };
-        const Vec3 normal{coefficient(0), coefficient(1), coefficient(2)};
-        const float length = Length(normal);
-        planes[static_cast<std::size_t>(i)] = {normal * (1 / length), coefficient(3) / length};
+        const Vec3 scaled{coefficient(0), coefficient(1), coefficient(2)};
+        const float length = Length(scaled);
+        const Vec3 normal = scaled * (1 / length);
+        planes[static_cast<std::size_t>(i)] = {normal, coefficient(3) / length - Dot(normal, eye)};
     }
     return planes;
 }

@@ -36,7 +36,11 @@ class Camera final : public Component {
     std::vector<std::shared_ptr<CommandBuffer>> AfterBlended;
 
     PixelSize TargetSize() const;  // the size of the image that the camera draws
-    Mat4 WorldToView() const;
+    // Returns the matrix that converts a position to the camera's own space: x points right, y up, z forward.
+    // If `origin` is given, the matrix expects positions relative to it. Subtract the camera's position in
+    // this way, because a product of large coordinates is imprecise: a city may be 65 km away from the origin
+    // of its map.
+    Mat4 WorldToView(const Vec3& origin = {}) const;
     Mat4 Projection() const;
     // The planes around the visible space: left, right, bottom, top, near, far. Their normals point inwards.
     std::array<Plane, 6> FrustumPlanes() const;

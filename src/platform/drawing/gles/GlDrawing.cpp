@@ -187,7 +187,7 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
     _isScreenFilled |= !target;
     glEnable(GL_DEPTH_TEST);
     Clear(camera.ClearColour);
-    _scene.ViewProjection = camera.Projection() * camera.WorldToView();
+    _scene.ViewProjection = camera.Projection() * camera.WorldToView(eye->Position());
     UploadScene();
 }
 
@@ -238,6 +238,7 @@ void GlDrawing::AddInstances(const MeshDraw& draw) {
     const std::vector<Property>& properties = _batches.back().Program->InstanceProperties;
     const std::size_t rowsPerInstance = 4 + properties.size();
     const std::size_t largestCount = GlPrograms::InstanceRows / rowsPerInstance;
+    const Vec3 eye{_scene.Eye.X, _scene.Eye.Y, _scene.Eye.Z};
     for (std::size_t i = 0; i < draw.Transforms.size(); ++i) {
         if (_batches.back().Count == largestCount) {
             _batches.push_back(_batches.back());
@@ -248,7 +249,8 @@ void GlDrawing::AddInstances(const MeshDraw& draw) {
             _rows.resize((_rows.size() + _rowAlignment - 1) / _rowAlignment * _rowAlignment);
             batch.FirstRow = _rows.size();
         }
-        const auto columns = std::bit_cast<std::array<Vec4, 4>>(draw.Transforms[i]);
+        auto columns = std::bit_cast<std::array<Vec4, 4>>(draw.Transforms[i]);
+        columns[3] = ToVec4(draw.Transforms[i].Translation() - eye);
         _rows.insert(_rows.end(), columns.begin(), columns.end());
         for (const Property property : properties) {
             const PropertyValue value = GlPrograms::ValueOf(*draw.Material, draw.Block, property);

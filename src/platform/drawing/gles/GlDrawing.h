@@ -87,8 +87,8 @@ class GlDrawing : public Drawing {
     int _shadowMapSize = 0, _shadowMapLayers = 0;  // the width in pixels, and the number of cascades
 
     std::vector<Batch> _batches;
-    // The instances of all batches. Each has four rows with the columns of its transform, and one row for
-    // each of its instance values (GlProgram::InstanceProperties).
+    // The instances of all batches. Each has four rows with the columns of its transform, relative to the
+    // camera, and one row for each of its instance values (GlProgram::InstanceProperties).
     std::vector<Vec4> _rows;
     std::size_t _rowAlignment = 1;  // the device needs FirstRow to be a multiple of this
     Asset<Material> _plainCanvas, _copy;

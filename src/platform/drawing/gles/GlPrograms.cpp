@@ -14,8 +14,12 @@ namespace {
 
 // The source code of an OpenGL shader consists of these parts and the code of our own shader
 // (Shader::VertexCode and PixelCode). That code can use everything declared here: the vertex or pixel that is
-// being drawn (World, Normal, Tint, Uv0, Uv1), the values of GlScene, and functions for light, shadow and
+// being drawn (FromEye, Normal, Tint, Uv0, Uv1), the values of GlScene, and functions for light, shadow and
 // fog.
+//
+// FromEye is the position relative to the camera, along the axes of world space. Vertex() may change it.
+// World is the position in world space. Far from the origin of the map, it is too imprecise for anything that
+// shows single pixels: at a distance of 65 km, it has steps of 8 mm.
 constexpr const char* commonPart = R"(
 precision highp float;
 precision highp int;
@@ -32,6 +36,7 @@ layout(std140) uniform Scene {
     mat4 ToShadow[4];
     vec4 ShadowEnds, ShadowSettings;
 };
+#define World (Eye.xyz + FromEye)
 )";
 
 constexpr const char* vertexPart = R"(
@@ -41,8 +46,8 @@ layout(location = 2) in vec4 InTint;
 layout(location = 3) in vec3 InUv0;
 layout(location = 4) in vec2 InUv1;
 layout(std140) uniform Instances { vec4 Rows[1024]; };
-mat4 ToWorld;
-out vec3 World, Normal, Uv0;
+mat4 ToWorld;  // from the mesh to world space, but relative to Eye
+out vec3 FromEye, Normal, Uv0;
 out vec4 Tint;
 out vec2 Uv1;
 
@@ -59,18 +64,18 @@ void main() {
     int row = gl_InstanceID * RowsPerInstance;
     ToWorld = mat4(Rows[row], Rows[row + 1], Rows[row + 2], Rows[row + 3]);
     ReadInstanceValues(row + 4);
-    World = (ToWorld * vec4(InPosition, 1.0)).xyz;
+    FromEye = (ToWorld * vec4(InPosition, 1.0)).xyz;
     Normal = TransformNormal(InNormal);
     Tint = InTint;
     Uv0 = InUv0;
     Uv1 = InUv1;
     Vertex();
-    gl_Position = ViewProjection * vec4(World, 1.0);
+    gl_Position = ViewProjection * vec4(FromEye, 1.0);
 }
 )";
 
 constexpr const char* pixelPart = R"(
-in vec3 World, Normal, Uv0;
+in vec3 FromEye, Normal, Uv0;
 in vec4 Tint;
 in vec2 Uv1;
 out vec4 Out;
@@ -83,12 +88,11 @@ vec3 UnitNormal() { return dot(Normal, Normal) > 0.0 ? normalize(Normal) : vec3(
 
 // The part of the sunlight that reaches the pixel: 1 in full light, less in shadow.
 float Shadow() {
-    vec3 fromEye = World - Eye.xyz;
     int last = int(ShadowSettings.y) - 1;
-    if (last < 0 || ReceivesShadow < 0.5 || dot(fromEye, CameraForward.xyz) > ShadowEnds[last]) return 1.0;
+    if (last < 0 || ReceivesShadow < 0.5 || dot(FromEye, CameraForward.xyz) > ShadowEnds[last]) return 1.0;
     int cascade = 0;
-    while (cascade < last && length(fromEye) > ShadowEnds[cascade]) ++cascade;
-    vec3 onMap = (ToShadow[cascade] * vec4(World, 1.0)).xyz;
+    while (cascade < last && length(FromEye) > ShadowEnds[cascade]) ++cascade;
+    vec3 onMap = (ToShadow[cascade] * vec4(FromEye, 1.0)).xyz;
     float light = 0.0;
     float step = ShadowSettings.z / float(textureSize(ShadowMap, 0).x);
     if (step == 0.0) return mix(1.0, texture(ShadowMap, vec4(onMap.xy, float(cascade), onMap.z)), ShadowSettings.x);
@@ -109,7 +113,7 @@ vec3 SceneLight() {
 
 // The reflections of the sun and the sky on a glossy surface. The sky is only reflected at flat angles.
 vec3 Highlight(float gloss) {
-    vec3 toEye = normalize(Eye.xyz - World);
+    vec3 toEye = -normalize(FromEye);
     vec3 normal = UnitNormal();
     float sun = 0.4 * pow(max(0.0, dot(normal, normalize(ToSun.xyz + toEye))), mix(8.0, 80.0, gloss));
     float sky = pow(1.0 - abs(dot(toEye, normal)), 3.0);
@@ -118,7 +122,7 @@ vec3 Highlight(float gloss) {
 }
 
 float FogAmount() {
-    return FogRange.z * clamp((distance(World, Eye.xyz) - FogRange.x) / max(FogRange.y - FogRange.x, 0.001), 0.0, 1.0);
+    return FogRange.z * clamp((length(FromEye) - FogRange.x) / max(FogRange.y - FogRange.x, 0.001), 0.0, 1.0);
 }
 
 vec4 Fogged(vec4 colour) { return vec4(mix(colour.rgb, FogColour.rgb, FogAmount()), colour.a); }

@@ -19,12 +19,12 @@ namespace Velmora::Platform {
 // Values that all programs share during a render pass. The uniform block "Scene" in GlPrograms.cpp has the
 // same layout.
 struct GlScene {
-    Mat4 ViewProjection;
+    Mat4 ViewProjection;  // from positions relative to Eye to clip space
     Vec4 Eye, CameraForward, CameraRight, CameraUp;
     Vec4 Ambient, SunColour, ToSun;
     Vec4 FogColour;
     Vec4 FogRange;     // X: start, Y: end, Z: 1 if there is fog, else 0
-    Mat4 ToShadow[4];  // from world space to the shadow map of each cascade
+    Mat4 ToShadow[4];  // from positions relative to Eye to the shadow map of each cascade
     // Where each cascade ends: at this distance from the camera, except the last one, which ends at this
     // depth.
     Vec4 ShadowEnds;

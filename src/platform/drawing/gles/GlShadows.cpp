@@ -44,6 +44,15 @@ Sphere SphereAround(const Camera& camera, float end, bool isLast) {
     return {centre, std::max(centre, side)};
 }
 
+// Moves the middle of a shadow map along one of its axes, by less than a texel, so that the texels always
+// cover the same places in world space. Otherwise, the edges of shadows would flicker when the camera moves.
+// `middle` is relative to the camera. Positions in world space need doubles here, because far from its origin
+// the steps between two floats are as large as a texel.
+float ToWholeTexels(float middle, float texel, const Vec3& eye, const Vec3& axis) {
+    const double toEye = double{eye.X} * axis.X + double{eye.Y} * axis.Y + double{eye.Z} * axis.Z;
+    return static_cast<float>(std::floor((toEye + middle) / texel) * texel - toEye);
+}
+
 }  // namespace
 
 void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> casters) {
@@ -83,16 +92,13 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
     glEnable(GL_POLYGON_OFFSET_FILL);
     glPolygonOffset(1 + 2 * sun.ShadowNormalBias, 1);
     const Ref<SceneObject> eye = camera.Object();
+    const Mat4 toSun = Inverse(Mat4::Placement({}, sun.Object()->Rotation(), Vec3::One()));
     for (int i = 0; i < cascades; ++i) {
         const auto [depth, radius] = SphereAround(camera, ends[i], i + 1 == cascades);
-        const Vec3 centre = eye->Position() + eye->Forward() * depth;
-        const Mat4 toSun = Inverse(Mat4::Placement({}, sun.Object()->Rotation(), Vec3::One()));
-        // Move the map in steps of whole texels. Otherwise, the edges of shadows would flicker when the
-        // camera moves.
         const float texel = 2 * radius / static_cast<float>(size);
-        Vec3 middle = toSun.TransformPoint(centre);
-        middle.X = std::floor(middle.X / texel) * texel;
-        middle.Y = std::floor(middle.Y / texel) * texel;
+        Vec3 middle = toSun.TransformVector(eye->Forward() * depth);  // relative to the camera
+        middle.X = ToWholeTexels(middle.X, texel, eye->Position(), sun.Object()->Right());
+        middle.Y = ToWholeTexels(middle.Y, texel, eye->Position(), sun.Object()->Up());
         // Objects outside of the sphere cast shadows, too, if they are at most this distance closer to the
         // sun. The shadow of a tower of 40 m is as long if the sun is 2 degrees above the horizon.
         constexpr float towardsSun = 1000;
@@ -107,6 +113,7 @@ void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> cast
         Apply({});
         glClear(GL_DEPTH_BUFFER_BIT);
         _scene = {};
+        _scene.Eye = cameraScene.Eye;
         _scene.ViewProjection = project;
         _scene.CameraRight = ToVec4(sun.Object()->Right());
         _scene.CameraUp = ToVec4(sun.Object()->Up());
