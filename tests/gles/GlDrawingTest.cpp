@@ -587,6 +587,38 @@ TEST_F(GlDrawingTest, ContinuesInANewContext) {
     ExpectNear(DrawAndReadPixel(3, 3), {0, 1, 0});
 }
 
+// On an iPhone, the window has a framebuffer and a renderbuffer of its own, which are bound when the renderer
+// is created. The phone shows the renderbuffer that is bound at the end of a frame.
+TEST_F(GlDrawingTest, ShowsTheImageInTheBuffersOfAnIPhone) {
+    Drawing::Set(std::make_unique<Drawing>());
+    GLuint framebuffer = 0;
+    GLuint renderbuffer = 0;
+    glGenFramebuffers(1, &framebuffer);
+    glGenRenderbuffers(1, &renderbuffer);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, renderbuffer);
+    glRenderbufferStorage(GL_RENDERBUFFER, GL_RGBA8, 2 * screenSize, screenSize);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, renderbuffer);
+    auto drawing = std::make_unique<GlDrawing>();
+    Gl = drawing.get();
+    Drawing::Set(std::move(drawing));
+
+    Eye->ClearColour = {0, 1, 0, 1};
+    Frame::Run(0.1);
+    Gl->Present({2 * screenSize, screenSize});
+    GLint shown = 0;
+    glGetIntegerv(GL_RENDERBUFFER_BINDING, &shown);
+    EXPECT_EQ(static_cast<GLuint>(shown), renderbuffer);
+    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    Colour32 corner;
+    glReadPixels(2 * screenSize - 1, screenSize - 1, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &corner);
+    EXPECT_EQ(corner, (Colour32{0, 255, 0, 255}));
+
+    Drawing::Set(std::make_unique<Drawing>());
+    glDeleteFramebuffers(1, &framebuffer);
+    glDeleteRenderbuffers(1, &renderbuffer);
+}
+
 TEST_F(GlDrawingTest, DrawsAndClipsCanvasTrianglesAtExactPixels) {
     const std::vector<CanvasVertex> vertices{{{4, 8}, {255, 0, 0, 255}, {}},
                                              {{4, 16}, {255, 0, 0, 255}, {}},

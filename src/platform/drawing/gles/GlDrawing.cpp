@@ -417,13 +417,4 @@ Bitmap GlDrawing::Screenshot() {
     return image;
 }
 
-void GlDrawing::Present(PixelSize window) {
-    _targets.DrawTo({});
-    _targets.Resolve();
-    const PixelSize size = _targets.Current().Size;
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
-    glBlitFramebuffer(0, 0, size.Width, size.Height, 0, 0, window.Width, window.Height, GL_COLOR_BUFFER_BIT,
-                      GL_LINEAR);
-}
-
 }  // namespace Velmora::Platform

@@ -40,7 +40,7 @@ class GlDrawing : public Drawing {
     Bitmap Screenshot();
     // Copies the image of the screen to the window of the current context, and scales it to the window's
     // size.
-    void Present(PixelSize window);
+    void Present(PixelSize window) { _targets.Present(window); }
 
   private:
     // ---- Meshes. Successive draw calls that differ only in their transforms, and have no property block,

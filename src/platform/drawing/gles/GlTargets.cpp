@@ -22,7 +22,19 @@ bool IsComplete(PixelSize size, TextureFormat format, int samples) {
     return false;
 }
 
+// Returns the name of the object that is bound, such as GL_RENDERBUFFER_BINDING.
+GLuint Bound(GLenum binding) {
+    GLint name = 0;
+    glGetIntegerv(binding, &name);
+    return static_cast<GLuint>(name);
+}
+
 }  // namespace
+
+GlTargets::GlTargets(GlTextures& textures)
+    : _textures(textures),
+      _windowFramebuffer(Bound(GL_FRAMEBUFFER_BINDING)),
+      _windowRenderbuffer(Bound(GL_RENDERBUFFER_BINDING)) {}
 
 GlTargets::~GlTargets() {
     _isDrawing = false;
@@ -88,6 +100,11 @@ void GlTargets::Bind(const Surface& surface) {
     glViewport(0, 0, surface.Size.Width, surface.Size.Height);
 }
 
+void GlTargets::BindWindow() {
+    glBindFramebuffer(GL_FRAMEBUFFER, _windowFramebuffer);
+    glBindRenderbuffer(GL_RENDERBUFFER, _windowRenderbuffer);
+}
+
 void GlTargets::DrawTo(const Asset<RenderTexture>& target, int samples) {
     Resolve();
     _isScreen = !target;
@@ -110,6 +127,15 @@ void GlTargets::Resolve() {
     Bind(_resolved);
 }
 
+void GlTargets::Present(PixelSize window) {
+    DrawTo({});
+    Resolve();
+    const auto [w, h] = _current.Size;
+    BindWindow();
+    glBindFramebuffer(GL_READ_FRAMEBUFFER, _current.Framebuffer);
+    glBlitFramebuffer(0, 0, w, h, 0, 0, window.Width, window.Height, GL_COLOR_BUFFER_BIT, GL_LINEAR);
+}
+
 void GlTargets::FreeUnused() {
     Resolve();
     std::erase_if(_framebuffers, [](const auto& entry) {
@@ -129,8 +155,8 @@ void GlTargets::FreeUnused() {
         entry = _multisampled.erase(entry);
     }
     // Deleting a depth buffer takes it away from the framebuffer that is bound, while all others keep it. So
-    // bind none first.
-    glBindFramebuffer(GL_FRAMEBUFFER, 0);
+    // bind the window's first.
+    BindWindow();
     for (const auto& [size, buffer] : _depthBuffers) glDeleteRenderbuffers(1, &buffer);
     _depthBuffers.clear();
 }

@@ -13,7 +13,7 @@ namespace Velmora::Platform {
 
 class GlTargets {
   public:
-    explicit GlTargets(GlTextures& textures) : _textures(textures) {}
+    explicit GlTargets(GlTextures& textures);
     ~GlTargets();
 
     // A framebuffer with its properties.
@@ -32,6 +32,8 @@ class GlTargets {
     // Ends drawing with depth and multisampling: copies the multisampled pixels to the target, which can then
     // be read. Drawing without depth may go on.
     void Resolve();
+    // Copies the image of the screen to the window, and scales it to the window's size.
+    void Present(PixelSize window);
     // Frees buffers that are no longer used. For example, each new size of the window needs other buffers.
     void FreeUnused();
 
@@ -44,13 +46,17 @@ class GlTargets {
     // Returns a depth buffer. Targets of the same size that are new in this frame share it.
     GLuint DepthBufferFor(PixelSize size, int samples);
     void Bind(const Surface& surface);
+    void BindWindow();
 
     GlTextures& _textures;
+    // The buffers of the window. They are 0, except on iOS: there, SDL creates a framebuffer with a
+    // renderbuffer for the window, and shows the renderbuffer that is bound at the end of a frame.
+    GLuint _windowFramebuffer, _windowRenderbuffer;
     Surface _current;
     Surface _resolved;  // where the pixels of a multisampled surface are copied; otherwise equal to _current
     bool _isScreen = true;
     bool _isDrawing = false;       // true from DrawTo to Resolve
-    Asset<RenderTexture> _screen;  // the image of the screen, which GlDrawing::Present copies to the window
+    Asset<RenderTexture> _screen;  // the image of the screen, which Present copies to the window
     // The framebuffers of textures, by the id of the texture.
     std::map<std::uint64_t, std::pair<Ref<RenderTexture>, GLuint>> _framebuffers;
     // The depth buffers that were created in this frame, by width, height and samples.
