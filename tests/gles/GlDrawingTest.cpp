@@ -242,15 +242,15 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     const auto root = SceneObject::Create("root");
     const auto car = Make<Mesh>("car");
     car->SetPositions(std::vector<Vec3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
-    constexpr std::size_t body = 0, lamp = 1, door = 3;  // the sub-mesh between them is empty
-    for (const std::size_t part : {body, lamp, door}) car->SetTriangles(std::vector{0u, 1u, 2u}, part);
+    constexpr std::size_t body = 0, lamp = 1, door = 3, wing = 4;  // sub-mesh 2 is empty
+    for (const std::size_t part : {body, lamp, door, wing}) car->SetTriangles(std::vector{0u, 1u, 2u}, part);
     car->ComputeBounds();
     const auto paint = CopyMaterial("Materials/CarPaint");
     const auto chrome = CopyMaterial("Materials/Standard");
     for (int i = 0; i < 10; ++i) {
         const auto object = SceneObject::Create("car", root);
         object->SetLocalPosition({0, 0, 0.1f * static_cast<float>(i)});
-        object->Add<MeshRenderer>(car, paint)->Materials = {paint, chrome, paint, paint};
+        object->Add<MeshRenderer>(car, paint)->Materials = {paint, chrome, paint, paint, paint};
     }
     Frame::Run(0.1);
     const auto countDrawCalls = [] {
@@ -258,7 +258,7 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
         Frame::Run(0.1);
         return DrawCalls;
     };
-    EXPECT_EQ(countDrawCalls(), 3);
+    EXPECT_EQ(countDrawCalls(), 3);  // the bodies, the doors with the wings, and the lamps
     Sun::OfScene = SceneObject::Create("sun", root)->Add<Sun>();
     Sun::OfScene->Shadows = ShadowKind::Hard;
     EXPECT_EQ(countDrawCalls(), 3 + 3);  // once more for the shadow map

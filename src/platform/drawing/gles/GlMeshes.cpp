@@ -26,7 +26,7 @@ void GlMeshes::Bind(GLuint array) {
     _bound = array;
 }
 
-GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t subMesh) {
+GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t first, std::size_t last) {
     Entry& entry = _entries[mesh.Id()];
     if (entry.Array == 0) {
         entry.Original = &mesh;
@@ -35,7 +35,10 @@ GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t subMesh) {
     }
     Bind(entry.Array);
     if (entry.Changes != mesh.Changes()) Upload(entry, mesh);
-    return subMesh < entry.Ranges.size() ? entry.Ranges[subMesh] : Range{};
+    if (last >= entry.Ranges.size()) return {};
+    Range range = entry.Ranges[first];
+    for (std::size_t i = first + 1; i <= last; ++i) range.Count += entry.Ranges[i].Count;
+    return range;
 }
 
 void GlMeshes::Upload(Entry& entry, Mesh& mesh) {

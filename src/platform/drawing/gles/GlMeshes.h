@@ -15,15 +15,15 @@ class GlMeshes {
   public:
     ~GlMeshes();
 
-    // The arguments for glDrawElements that draw a sub-mesh.
+    // The arguments for glDrawElements that draw one or more sub-meshes.
     struct Range {
         GLsizei Count;
         GLenum Type;
         const void* Start;
     };
-    // Binds the vertex array of a mesh and returns the indices of a sub-mesh. If the mesh is new or has
-    // changed, it is first copied to graphics memory.
-    Range Bind(Mesh& mesh, std::size_t subMesh);
+    // Binds the vertex array of a mesh and returns the indices of its sub-meshes from `first` to `last`,
+    // which follow one another. If the mesh is new or has changed, it is first copied to graphics memory.
+    Range Bind(Mesh& mesh, std::size_t first, std::size_t last);
     // Binds a vertex array that does not belong to a mesh.
     void Bind(GLuint array);
     // Frees the copies of meshes that were destroyed.
