@@ -2,10 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <cmath>
 #include <map>
 
 #include "base/Errors.h"
 #include "base/Numbers.h"
+#include "formats/KqfTile.h"
 
 namespace Velmora::App {
 
@@ -21,10 +24,26 @@ download of the game data, the login, and a drive through the city. Without a di
   --phone FOLDER       the phone's folder; the data in "velmora" there is kept between runs
   --fresh              deletes that data first, as after a new installation
   --pictures FOLDER    saves screenshots of the start and of the city
+  --city X,Y           moves the made-up city so many km to the east and north, for example 60,-10: a real one can lie
+                       that far from the origin of the map
   --seconds N          how long the game plays if there is no display (30)
   --words "WORDS"      more start words for the app, such as "-nointro"
   --help               shows this text
 )";
+
+// Reads a position in km, such as "60,-10", and returns the tile that is nearest to it.
+static Demo::CityPlace ParseCity(const std::string& text) {
+    constexpr double farthest = 65;
+    const std::size_t comma = std::min(text.find(','), text.size());
+    const auto toTiles = [&text](const std::string& part) {
+        const auto km = ToNumber<double>(part);
+        if (!km || !(std::abs(*km) <= farthest))
+            throw ArgumentException(
+                fmt::format("--city must be two numbers from -65 to 65, such as 60,-10, not \"{}\".", text));
+        return static_cast<int>(std::lround(1000 * *km / World::KqfTile::Size));
+    };
+    return {toTiles(text.substr(0, comma)), toTiles(text.substr(comma).erase(0, 1))};
+}
 
 Options Options::Parse(int count, char** arguments) {
     Options options;
@@ -47,6 +66,8 @@ Options Options::Parse(int count, char** arguments) {
                 throw ArgumentException(
                     fmt::format("--seconds must be a number from 0 to 86400, not \"{}\".", number));
             options.Seconds = *seconds;
+        } else if (option == "--city") {
+            options.City = ParseCity(value());
         } else if (option == "--fresh") {
             options.IsFresh = true;
         } else if (option == "--help" || option == "-h") {

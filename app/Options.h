@@ -3,6 +3,8 @@
 
 #include <string>
 
+#include "standins/files/CityFiles.h"
+
 namespace Velmora::App {
 
 struct Options {
@@ -13,6 +15,7 @@ struct Options {
     std::string Logic;       // the file with the game logic; empty for the stand-in game logic
     std::string Pictures;    // the folder for screenshots; empty if none are wanted
     std::string StartWords;  // more start words for the app
+    Demo::CityPlace City;    // where the made-up city lies on the map
     double Seconds = 30;     // how long the game plays if there is no display
     bool IsFresh = false;    // whether the phone's data is deleted first
     bool WantsHelp = false;

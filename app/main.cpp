@@ -21,6 +21,7 @@
 #include "app/WindowedPhone.h"
 #include "audio/voice/VoiceChatBridge.h"
 #include "boot/Loader.h"
+#include "formats/KqfTile.h"
 #include "physics/car/CarPhysics.h"
 #include "physics/car/FieldGrid.h"
 #include "platform/Window.h"
@@ -122,15 +123,19 @@ class QuitKey final : public Platform::Component {
 // game logic count once the game has started.
 bool Play(const Options& options, const std::unique_ptr<Platform::Window>& window) {
     const std::string logic = options.Logic.empty() ? GAME_LOGIC : options.Logic;
-    const Demo::Servers servers(LoadPhysicsImages(options.Images), Files::ReadAll(logic), buildNumber);
+    const Demo::Servers servers(LoadPhysicsImages(options.Images), Files::ReadAll(logic), buildNumber,
+                                options.City);
     const std::string login =
         options.Server.empty()
             ? fmt::format("-server 127.0.0.1:{} -user guest -ownserver", servers.Game.Port())
             : fmt::format("-server {} -user {}", options.Server, options.User);
     Resources::Put("buildstamp", std::to_string(buildNumber));
-    Resources::Put("config", fmt::format("-online {} {} -shadows {} {}", servers.Data.Address(), login,
-                                         window ? "" : fmt::format("-unattended {}", options.Seconds),
-                                         options.StartWords));
+    const auto metres = [](int tiles) { return tiles * World::KqfTile::Size; };
+    Resources::Put(
+        "config",
+        fmt::format("-online {} {} -shadows -cityeast {} -citynorth {} {} {}", servers.Data.Address(), login,
+                    metres(options.City.East), metres(options.City.North),
+                    window ? "" : fmt::format("-unattended {}", options.Seconds), options.StartWords));
     VoiceCore::NoPlatformAuth::Register();
     const auto program = SceneObject::Create("program");
     program->SurviveLoads();

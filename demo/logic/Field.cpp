@@ -10,11 +10,13 @@
 #include "Reporting.h"
 #include "Unattended.h"
 #include "base/Futures.h"
+#include "base/Numbers.h"
 #include "base/WorkerPool.h"
 #include "boot/screens/LoadingScreen.h"
 #include "car/building/CarBuilder.h"
 #include "car/building/CarLook.h"
 #include "data/GameData.h"
+#include "data/StartWords.h"
 #include "net/messages/Cars.h"
 #include "platform/core/Time.h"
 #include "world/light/EnvPreset.h"
@@ -23,11 +25,19 @@
 namespace Velmora::Main {
 
 using namespace Platform;
-using World::CarBuilder, World::EnvPreset, World::GameData;
+using World::CarBuilder, World::EnvPreset, World::GameData, World::StartWords;
 
 static constexpr const char* area = "kr";
-static constexpr Vec3 start{251.5f, 700, 0};  // on a road, in game space; the car looks south, along -y
 enum Phase { Day = 1, Sunset, Night, Sunrise };
+
+// Returns where the player starts, in game space: on a road of the made-up city. The car looks south, along
+// -y. "./run --city X,Y" moves that city, and two start words say how far.
+static Vec3 StartPosition() {
+    const auto metresAfter = [](std::string_view word) {
+        return ToNumber<float>(StartWords::After(word).value_or("")).value_or(0);
+    };
+    return Vec3{251.5f, 700, 0} + Vec3{metresAfter("-cityeast"), metresAfter("-citynorth"), 0};
+}
 
 // ---- Entering the city
 
@@ -41,6 +51,7 @@ Coroutine Field::Enter() {
     // The object id of the player's own car, as GameClient::SendCarStatus sends it.
     const std::uint64_t ownCarId = std::uint64_t{_client.CharacterId()} << 16;
     _others = Object()->Add<OtherCars>(ownCarId);
+    const Vec3 start = StartPosition();
     auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
 
     const auto light = EnvPreset::Prepare(EnvPreset::ForPhase(Day), area);
@@ -66,7 +77,7 @@ Coroutine Field::Enter() {
         DrawLoadingScreen();
         co_await NextFrame{};
     }
-    CreateCity();
+    CreateCity(start);
     while (_city->Loading() || !areFilesReady() || !IsReady(entry)) {
         DrawLoadingScreen();
         co_await NextFrame{};
@@ -86,7 +97,7 @@ Coroutine Field::Enter() {
 }
 
 // Creates the light, the camera, and the city, which begins to load its tiles around the start.
-void Field::CreateCity() {
+void Field::CreateCity(const Vec3& start) {
     World::PcLook::Apply();
     _camera = SceneObject::Create("camera")->Add<Camera>();
     Camera::SetMain(_camera);

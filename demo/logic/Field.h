@@ -27,7 +27,7 @@ class Field final : public Platform::Component {
 
   private:
     Platform::Coroutine Enter();
-    void CreateCity();
+    void CreateCity(const Platform::Vec3& start);
     void CreateCars(const PlayerCar::Files& files);
     Platform::Coroutine ChangeTimeOfDay();
     Platform::Coroutine ReportEachSecond();

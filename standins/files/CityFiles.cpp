@@ -347,14 +347,15 @@ ByteBuffer SkyDomeFile() {
 
 // The roads of the traffic: for each block, a lane around it and a way that consists of this lane. A road
 // between two blocks therefore has a lane in each direction.
-ByteBuffer RoadsFile(int radius) {
+ByteBuffer RoadsFile(int radius, CityPlace place) {
     RoadWriter w;
     const int blocks = 2 * radius;  // in each direction
     const int count = blocks * blocks;
     const auto number = [](int value) { return static_cast<std::uint32_t>(value); };
     w(number(count));
     for (int i = 0; i < count; ++i) {
-        const auto route = RouteAroundBlock(i % blocks - radius, i / blocks - radius);
+        const auto route =
+            RouteAroundBlock(place.East + i % blocks - radius, place.North + i / blocks - radius);
         w.Lane(number(1000 + i), i, i, route);
     }
     w(number(count));
@@ -397,7 +398,7 @@ std::vector<Vec3> RouteAroundBlock(int x, int y) {
     return route;
 }
 
-void WriteCity(const std::string& folder, int radius) {
+void WriteCity(const std::string& folder, int radius, CityPlace place) {
     const auto put = [&folder](const std::string& path, const auto& content) {
         const std::string fullPath = Files::Join(folder, path);
         Files::CreateFolders(Files::Parent(fullPath));
@@ -422,15 +423,16 @@ void WriteCity(const std::string& folder, int radius) {
     put("tree/oak.0m", TreeModel());
     put("xref/maps.txt", std::string_view("kr city_kr\n"));
     put("city_kr/q9x_xref.0m", PropLibrary());
-    put("field/kr/traffic.0m", RoadsFile(radius));
+    put("field/kr/traffic.0m", RoadsFile(radius, place));
     const std::vector<Surface> sameOnAllTiles = MakeTile();
     std::string signs;
     for (int x = -radius; x <= radius; ++x)
         for (int y = -radius; y <= radius; ++y) {
-            const std::string name = KqfTile::Name("kr", 1000 + x, 1000 + y);
+            const int east = place.East + x, north = place.North + y;
+            const std::string name = KqfTile::Name("kr", 1000 + east, 1000 + north);
             const std::string path = "field/kr/" + name;
             signs += name + "\tlit@\t\n" + name + "\tlamp\t\n";  // these textures shine at night
-            const Vec2 corner{static_cast<float>(x) * size, static_cast<float>(y) * size};
+            const Vec2 corner{static_cast<float>(east) * size, static_cast<float>(north) * size};
             std::vector<Surface> surfaces = sameOnAllTiles;
             if (std::max(std::abs(x), std::abs(y)) == radius) {
                 surfaces.push_back(MakeEndWall(x, y, radius));

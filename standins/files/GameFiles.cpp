@@ -6,7 +6,6 @@
 
 #include "base/Files.h"
 #include "standins/files/BootSong.h"
-#include "standins/files/CityFiles.h"
 #include "standins/files/EffectTextures.h"
 #include "standins/files/MadeUpCars.h"
 #include "standins/files/PeopleFiles.h"
@@ -45,16 +44,17 @@ void AddSounds(FileMap& files) {
 
 }  // namespace
 
-FileMap MadeUpGame(const CarImages& images) {
+FileMap MadeUpGame(const CarImages& images, CityPlace city) {
     const Testing::TempFolder folder;
     // The city and the cars take the longest to write, and ./run waits for them, so they are written at the
     // same time.
-    std::future<void> city = std::async(std::launch::async, [&folder] { WriteCity(folder.Path, 2); });
-    std::future<void> cars = std::async(std::launch::async, [&folder] { WriteCars(folder.Path); });
+    std::future<void> cityFiles =
+        std::async(std::launch::async, [&folder, city] { WriteCity(folder.Path, 2, city); });
+    std::future<void> carFiles = std::async(std::launch::async, [&folder] { WriteCars(folder.Path); });
     WritePeople(folder.Path);
     SaveCarTextures(folder.Path);
-    city.get();
-    cars.get();
+    cityFiles.get();
+    carFiles.get();
     FileMap files;
     for (const std::string& path : Files::FilesBelow(folder.Path))
         files[path] = Files::ReadAll(Files::Join(folder.Path, path));

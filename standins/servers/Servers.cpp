@@ -4,7 +4,6 @@
 
 #include "base/Crypto.h"
 #include "base/Settings.h"
-#include "standins/files/CityFiles.h"
 
 namespace Velmora::Demo {
 
@@ -12,12 +11,12 @@ namespace {
 
 // The options of the game server. The car of the second player drives round the block where players start, at
 // 13 m/s.
-GameServer::Options GameOptions() {
+GameServer::Options GameOptions(CityPlace city) {
     GameServer::Options options;
     options.CarSpec = MakeCarSpec().ToBytes();
     options.OtherCarPath.clear();
     constexpr float step = 1.3f;  // metres between two positions
-    const auto corners = RouteAroundBlock(-1, 0);
+    const auto corners = RouteAroundBlock(city.East - 1, city.North);
     float distance = 0;  // metres from the last corner to the next position
     for (std::size_t i = 1; i < corners.size(); ++i) {
         const Platform::Vec3 side = corners[i] - corners[i - 1];
@@ -43,9 +42,10 @@ std::string VersionOf(const FileMap& files) {
 
 }  // namespace
 
-Servers::Servers(const CarImages& images, std::span<const std::uint8_t> gameLogic, std::int32_t build)
-    : Game(GameOptions()) {
-    FileMap files = MadeUpGame(images);
+Servers::Servers(const CarImages& images, std::span<const std::uint8_t> gameLogic, std::int32_t build,
+                 CityPlace city)
+    : Game(GameOptions(city)) {
+    FileMap files = MadeUpGame(images, city);
     std::string version = VersionOf(files);
     Data.Publish(std::move(files), std::move(version));
     Data.Updates.PublishCode(gameLogic, build);

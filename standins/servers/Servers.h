@@ -12,7 +12,8 @@ class Servers {
   public:
     // Publishes the game logic, encrypted and signed, for apps with this build number. Changes Settings so
     // that apps in this process trust the servers.
-    Servers(const CarImages& images, std::span<const std::uint8_t> gameLogic, std::int32_t build);
+    Servers(const CarImages& images, std::span<const std::uint8_t> gameLogic, std::int32_t build,
+            CityPlace city = {});
 
     DataServer Data;
     GameServer Game;
