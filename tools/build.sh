@@ -35,3 +35,10 @@ build() {
     [ -t 1 ] && quiet=  # on a terminal, ninja shows its progress in one line
     $quiet cmake --build "$folder" ${1:+--target "$@"}
 }
+
+# run_tests FOLDER [OPTION...]: runs the tests of a build folder; the options are those of ctest.
+run_tests() {
+    # A time that is wrongly written in local time makes a test fail west of Greenwich. The tests' servers are on this
+    # machine, so a proxy could not reach them.
+    TZ=EST5 no_proxy='*' ctest --test-dir "$1" --output-on-failure --no-tests=error -j "$(nproc)" "${@:2}"
+}

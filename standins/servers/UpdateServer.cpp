@@ -182,8 +182,8 @@ UpdateServer::Answer UpdateServer::AnswerHello(const std::string& request) {
     answer["app"] = json::parse("{" + _appMembers + "}");
     for (const char* echoed : {"n", "p", "b"}) answer[echoed] = question.at(echoed);
     answer["v"] = 1;
-    answer["t"] = fmt::format("{:%Y-%m-%dT%H:%M:%S}Z", now);
-    answer["exp"] = fmt::format("{:%Y-%m-%dT%H:%M:%S}Z", now + std::chrono::minutes(5));
+    answer["t"] = fmt::format("{:%Y-%m-%dT%H:%M:%S}Z", fmt::gmtime(now));
+    answer["exp"] = fmt::format("{:%Y-%m-%dT%H:%M:%S}Z", fmt::gmtime(now + std::chrono::minutes(5)));
     if (!_current.empty()) {
         const ByteBuffer& file = _codes.at(_current).File;
         answer["code"] = {{"id", _current}, {"sha256", ToHex(Sha256(file))}, {"size", file.size()}};

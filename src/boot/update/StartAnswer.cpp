@@ -138,7 +138,8 @@ std::optional<Answer> ReadVerifiedAnswer(std::span<const std::uint8_t> body,
     if (!signedAt || !expires) return refuse("t / exp");
     answer.T = *signedAt;
     answer.Exp = *expires;
-    if (expected.Now >= answer.Exp) return refuse(fmt::format("expired {:%Y-%m-%d %H:%M:%S}Z", answer.Exp));
+    if (expected.Now >= answer.Exp)
+        return refuse(fmt::format("expired {:%Y-%m-%d %H:%M:%S}Z", fmt::gmtime(answer.Exp)));
 
     if (!ReadCode(Section(&json, "code"), answer)) return refuse("code");
     if (!ReadIndex(Section(&json, "index"), answer)) return refuse("index");
