@@ -27,8 +27,10 @@
 #include "standins/showcase/Showcase.h"
 #include "tests/support/CaughtLog.h"
 
-// These functions replace OpenGL's, and also count how often they are called.
+// These functions replace OpenGL's. They also count how often they are called, or how much memory the last
+// texture needed.
 static int LinkedPrograms = 0, DrawCalls = 0;
+static std::int64_t TextureBytes = 0;
 extern "C" void GL_APIENTRY glLinkProgram(GLuint program) {
     static const auto link = reinterpret_cast<void (*)(GLuint)>(dlsym(RTLD_NEXT, "glLinkProgram"));
     ++LinkedPrograms;
@@ -40,6 +42,13 @@ extern "C" void GL_APIENTRY glDrawElementsInstanced(GLenum mode, GLsizei count, 
         reinterpret_cast<decltype(&glDrawElementsInstanced)>(dlsym(RTLD_NEXT, "glDrawElementsInstanced"));
     ++DrawCalls;
     draw(mode, count, type, indices, instances);
+}
+extern "C" void GL_APIENTRY glTexStorage3D(GLenum target, GLsizei levels, GLenum format, GLsizei width,
+                                           GLsizei height, GLsizei layers) {
+    static const auto create =
+        reinterpret_cast<decltype(&glTexStorage3D)>(dlsym(RTLD_NEXT, "glTexStorage3D"));
+    TextureBytes = std::int64_t{4} * width * height * layers;
+    create(target, levels, format, width, height, layers);
 }
 
 namespace Velmora::Platform {
@@ -431,6 +440,22 @@ TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
                 ExpectNear(DrawAndReadPixel(width - 1, height - 1), Colour::Black());
                 ExpectNear(Gl->ReadPixel(width / 2, height / 2), Colour::White());
             }
+    Quality::ShadowCascades = 1;
+    Destroy(root);
+}
+
+TEST_F(GlDrawingTest, NeedsNoMoreMemoryForSeveralShadowMapsThanForOne) {
+    const auto root = SceneObject::Create("root");
+    Sun::OfScene = SceneObject::Create("sun", root)->Add<Sun>();
+    Sun::OfScene->Shadows = ShadowKind::Hard;
+    SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, CopyMaterial("Materials/Standard"));
+    Quality::ShadowResolution = Quality::Resolution::High;
+    for (const int cascades : {1, 4}) {
+        Quality::ShadowCascades = cascades;
+        Frame::Run(0.1);
+        EXPECT_EQ(TextureBytes, 4 * 4096 * 4096);
+    }
+    Quality::ShadowResolution = Quality::Resolution::Medium;
     Quality::ShadowCascades = 1;
     Destroy(root);
 }

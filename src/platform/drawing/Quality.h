@@ -9,7 +9,7 @@ struct Quality {
     enum class Anisotropy { PerTexture, Forced };
 
     static inline bool HasShadows = true;
-    // The width and height of a shadow map: 1024, 2048 or 4096 pixels.
+    // The width and height of a shadow map: 1024, 2048 or 4096 pixels, but at most 2048 if there are several.
     static inline Resolution ShadowResolution = Resolution::Medium;
     // The number of shadow maps, 1 to 4. With more of them, shadows near the camera are sharper.
     static inline int ShadowCascades = 1;

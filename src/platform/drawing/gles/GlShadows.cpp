@@ -13,7 +13,12 @@ namespace Velmora::Platform {
 
 namespace {
 
-int SizeOf(Quality::Resolution resolution) { return 1024 << static_cast<int>(resolution); }
+// Returns the width and height of a shadow map in texels. Four maps with the highest resolution would need
+// 268 MB of graphics memory and look hardly better, so there is a limit if there are several.
+int SizeOf(Quality::Resolution resolution, int cascades) {
+    const int size = 1024 << static_cast<int>(resolution);
+    return cascades > 1 ? std::min(size, 2048) : size;
+}
 
 // Converts clip space, from -1 to 1, to texture coordinates and depths from 0 to 1.
 constexpr Mat4 clipToTexture{{0.5f, 0, 0, 0, 0, 0.5f, 0, 0, 0, 0, 0.5f, 0, 0.5f, 0.5f, 0.5f, 1}};
@@ -58,7 +63,7 @@ float ToWholeTexels(float middle, float texel, const Vec3& eye, const Vec3& axis
 void GlDrawing::DrawShadows(const Camera& camera, std::span<const MeshDraw> casters) {
     // Programs always need a shadow map. Until there is a shadow, it has a single pixel.
     const int cascades = casters.empty() ? 0 : std::clamp(Quality::ShadowCascades, 1, 4);
-    const int size = casters.empty() ? 1 : SizeOf(Quality::ShadowResolution);
+    const int size = casters.empty() ? 1 : SizeOf(Quality::ShadowResolution, cascades);
     const int layers = std::max(1, cascades);
     glActiveTexture(GL_TEXTURE0 + GlPrograms::ShadowUnit);
     if (!_shadowMap || (!casters.empty() && (size != _shadowMapSize || layers != _shadowMapLayers))) {
