@@ -11,5 +11,5 @@ vec3 CarReflection() {
     vec3 view = normalize(FromEye), normal = UnitNormal(), mirrored = reflect(view, normal);
     vec3 sky = texture(_EnvCube, mirrored).rgb * _EnvFactor;
     vec3 sun = texture(_SunCube, mat3(_SunRot) * mirrored.xzy).rgb * _SunColor.rgb * _SunColor.a;
-    return (sky + sun) * _KqEnvWeather.rgb * mix(0.25, 1.0, pow(1.0 - abs(dot(view, normal)), 3.0));
+    return (sky + sun) * _KqEnvWeather.rgb * mix(0.25, 1.0, pow(max(0.0, 1.0 - abs(dot(view, normal))), 3.0));
 }

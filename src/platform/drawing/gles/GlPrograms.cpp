@@ -116,7 +116,7 @@ vec3 Highlight(float gloss) {
     vec3 toEye = -normalize(FromEye);
     vec3 normal = UnitNormal();
     float sun = 0.4 * pow(max(0.0, dot(normal, normalize(ToSun.xyz + toEye))), mix(8.0, 80.0, gloss));
-    float sky = pow(1.0 - abs(dot(toEye, normal)), 3.0);
+    float sky = pow(max(0.0, 1.0 - abs(dot(toEye, normal))), 3.0);
     vec3 skyColour = texture(SkyMap, vec2(0.5, 0.5 + 0.5 * reflect(-toEye, normal).y)).rgb;
     return gloss * (sun * SunColour.rgb + sky * Ambient.rgb * skyColour);
 }
