@@ -314,6 +314,7 @@ void GlDrawing::FillTarget(const Asset<Texture>& texture, const Material& materi
     glDisable(GL_DEPTH_TEST);
     glDisable(GL_SCISSOR_TEST);
     glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::InstanceBlock, _identityInstance);
+    _targets.DiscardImage();
     glDrawElements(GL_TRIANGLES, range.Count, range.Type, range.Start);
 }
 

@@ -11,6 +11,8 @@ namespace Velmora::Platform {
 
 namespace {
 
+constexpr std::array<GLenum, 2> depthAndColours{GL_DEPTH_ATTACHMENT, GL_COLOR_ATTACHMENT0};
+
 // Whether the device can draw to the framebuffer that is bound. If not, logs why, because the player would
 // only see a black screen.
 bool IsComplete(PixelSize size, TextureFormat format, int samples) {
@@ -113,17 +115,18 @@ void GlTargets::DrawTo(const Asset<RenderTexture>& target, int samples) {
     _isDrawing = true;
 }
 
+void GlTargets::DiscardImage() { glInvalidateFramebuffer(GL_FRAMEBUFFER, 2, depthAndColours.data()); }
+
 // The depth and the multisampled pixels are not needed any more. glInvalidateFramebuffer saves a phone the
 // time to write them to memory.
 void GlTargets::Resolve() {
-    static constexpr std::array<GLenum, 2> unneeded{GL_DEPTH_ATTACHMENT, GL_COLOR_ATTACHMENT0};
     if (!std::exchange(_isDrawing, false)) return;
-    if (!_current.Samples) return glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, unneeded.data());
+    if (!_current.Samples) return glInvalidateFramebuffer(GL_FRAMEBUFFER, 1, depthAndColours.data());
     glBindFramebuffer(GL_READ_FRAMEBUFFER, _current.Framebuffer);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, _resolved.Framebuffer);
     const auto [w, h] = _current.Size;
     glBlitFramebuffer(0, 0, w, h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-    glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, 2, unneeded.data());
+    glInvalidateFramebuffer(GL_READ_FRAMEBUFFER, 2, depthAndColours.data());
     Bind(_resolved);
 }
 

@@ -29,6 +29,9 @@ class GlTargets {
 
     // Starts drawing to a texture, or to the screen if `target` is empty.
     void DrawTo(const Asset<RenderTexture>& target, int samples = 0);
+    // Discards the image of the target, which is about to be replaced completely. Otherwise, a phone would
+    // first read the old one from memory.
+    void DiscardImage();
     // Ends drawing with depth and multisampling: copies the multisampled pixels to the target, which can then
     // be read. Drawing without depth may go on.
     void Resolve();
