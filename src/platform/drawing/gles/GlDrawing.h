@@ -1,5 +1,6 @@
-// The renderer for OpenGL ES 3, which phones and computers have. Create it while an OpenGL context is
-// current, and use it only with this context.
+// The renderer for OpenGL ES 3, which phones and computers have. Create it while a new OpenGL context is
+// current, and use it only with this context. Do not use a context in which the native app has already drawn,
+// because the renderer relies on OpenGL's initial settings.
 #pragma once
 
 #include <GLES3/gl3.h>
