@@ -18,8 +18,8 @@ namespace {
 // fog.
 //
 // FromEye is the position relative to the camera, along the axes of world space. Vertex() may change it.
-// World is the position in world space. Far from the origin of the map, it is too imprecise for anything that
-// shows single pixels: at a distance of 65 km, it has steps of 8 mm.
+// World is the position in world space. Use it only if you need a fixed place: a city may be 65 km away from
+// the origin of its map, where World has steps of 8 mm.
 constexpr const char* commonPart = R"(
 precision highp float;
 precision highp int;
