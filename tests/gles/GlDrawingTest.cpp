@@ -196,6 +196,17 @@ TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
     }
 }
 
+TEST_F(GlDrawingTest, LetsShadersMoveVerticesInWorldSpaceAndRelativeToTheCamera) {
+    for (const std::string position : {"World", "FromEye"}) {
+        const std::string code = "vertex\nvoid Vertex() { " + position +
+                                 ".x += 1.0; }\npixel\nvec4 Pixel() { return vec4(World.x); }";
+        AddSquare(Make<Material>(Make<Shader>(position, code)));
+        ExpectNear(DrawAndReadPixel(3, 3), Colour::Black());
+        ExpectNear(Gl->ReadPixel(24, 3), {0.53f, 0.53f, 0.53f, 0.53f});
+        Eye->AfterBlended[0]->Clear();
+    }
+}
+
 TEST_F(GlDrawingTest, CullsOnlyBackFacesEvenIfTheMeshIsMirrored) {
     const auto material = CopyMaterial("Materials/FxAlpha");
     material->SetMainTexture(OneColour(Colour::White()));

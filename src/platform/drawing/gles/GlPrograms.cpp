@@ -17,9 +17,9 @@ namespace {
 // being drawn (FromEye, Normal, Tint, Uv0, Uv1), the values of GlScene, and functions for light, shadow and
 // fog.
 //
-// FromEye is the position relative to the camera, along the axes of world space. Vertex() may change it.
-// World is the position in world space. Use it only if you need a fixed place: a city may be 65 km away from
-// the origin of its map, where World has steps of 8 mm.
+// FromEye is the position relative to the camera, along the axes of world space. World is the position in
+// world space. Use it only if you need a fixed place: a city may be 65 km away from the origin of its map,
+// where World has steps of 8 mm. Vertex() may move the vertex by changing either of them.
 constexpr const char* commonPart = R"(
 precision highp float;
 precision highp int;
@@ -36,7 +36,6 @@ layout(std140) uniform Scene {
     mat4 ToShadow[4];
     vec4 ShadowEnds, ShadowSettings;
 };
-#define World (Eye.xyz + FromEye)
 )";
 
 constexpr const char* vertexPart = R"(
@@ -50,6 +49,7 @@ mat4 ToWorld;  // from the mesh to world space, but relative to Eye
 out vec3 FromEye, Normal, Uv0;
 out vec4 Tint;
 out vec2 Uv1;
+vec3 World;
 
 // Keeps the normal perpendicular to the surface, even if the transform stretches or mirrors the mesh.
 vec3 TransformNormal(vec3 normal) {
@@ -69,7 +69,10 @@ void main() {
     Tint = InTint;
     Uv0 = InUv0;
     Uv1 = InUv1;
+    vec3 unmoved = Eye.xyz + FromEye;
+    World = unmoved;
     Vertex();
+    FromEye += World - unmoved;
     gl_Position = ViewProjection * vec4(FromEye, 1.0);
 }
 )";
@@ -78,6 +81,7 @@ constexpr const char* pixelPart = R"(
 in vec3 FromEye, Normal, Uv0;
 in vec4 Tint;
 in vec2 Uv1;
+#define World (Eye.xyz + FromEye)
 out vec4 Out;
 uniform sampler2DArrayShadow ShadowMap;
 uniform sampler2D SkyMap;  // y = 0 shows the sky straight below the viewer, y = 1 straight above
