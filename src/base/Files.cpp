@@ -51,32 +51,35 @@ bool IsTemporary(int error) {
     return !MeansMissing(error) && error != EISDIR && error != ENOSPC && error != EDQUOT && error != EROFS;
 }
 
-thread_local std::int64_t nextWaitTime = 0;    // in Clock::Milliseconds()
-constexpr std::int64_t longestSilence = 6000;  // milliseconds
-// What is left of this thread's Files::Patience. Without one, both numbers are 0.
+thread_local std::int64_t nextWaitTime = 0;  // in Clock::Milliseconds()
+thread_local int impatiences = 0;            // number of objects of Files::Impatience that this thread has
+// The Files::Patience of this thread. Without one, no tries are left.
 struct RemainingPatience {
     std::string Folder;
-    std::int64_t Milliseconds = 0;  // for how long the thread may still wait for the disk
-    int TriesOfDamagedFiles = 0;    // how often it may still repeat a call although other files can be read
+    std::stop_token Stop;
+    int TriesOfDamagedFiles = 0;  // how often a call may still be repeated although other files can be read
 };
 thread_local RemainingPatience patience;
 // When a patient thread noticed that the disk was silent, in Clock::Milliseconds(); 0 while the disk answers.
 std::atomic<std::int64_t> silentSince = 0;
 
-// Waits a moment for the disk. Returns false if the thread should give up instead: it has no patience left,
-// or the disk has been silent for too long. Several patient tasks, one after the other, therefore wait no
-// longer than a single one.
-bool WaitForDisk() {
-    constexpr std::int64_t pause = 50;
+// Waits a moment before a patient thread tries again. Returns false, and keeps errno, if the thread should
+// give up instead: the file is damaged, a stop was requested, or the disk has been silent for too long.
+// Several patient tasks, one after the other, therefore wait no longer than a single one.
+bool WaitForNextTry() {
+    constexpr std::int64_t longestWait = 6000;
     constexpr int otherFiles = 5;  // enough to tell a damaged file from a silent disk
+    if (patience.TriesOfDamagedFiles <= 0 || patience.Stop.stop_requested()) return false;
     const std::int64_t now = Clock::Milliseconds();
-    if (patience.Milliseconds <= 0 || patience.TriesOfDamagedFiles <= 0) return false;
     std::int64_t start = silentSince;  // read once, because other threads may set it to 0
-    if (start == 0) silentSince = start = now;
-    if (now - start > longestSilence) return false;
-    if (Files::DiskAnswers(patience.Folder, otherFiles)) --patience.TriesOfDamagedFiles;
-    const bool isStopped = !SleepUnlessStopped(StopTokenOfThread(), std::chrono::milliseconds(pause));
-    patience.Milliseconds = isStopped ? 0 : patience.Milliseconds - pause;
+    // After a while, threads may wait again, because the disk may have answered when nobody asked.
+    if (start == 0 || now - start > 2 * longestWait) silentSince = start = now;
+    if (now - start > longestWait) return false;
+    if (Files::DiskAnswers(patience.Folder, otherFiles)) {
+        silentSince = 0;
+        --patience.TriesOfDamagedFiles;
+    }
+    SleepUnlessStopped(patience.Stop, std::chrono::milliseconds(50));
     return true;
 }
 
@@ -84,10 +87,12 @@ bool WaitForDisk() {
 // phones, a read sometimes fails, but succeeds a moment later. call() must return a negative number and set
 // errno if it fails. Background threads wait between the attempts. The main thread does so, too, but not
 // within a second after the last attempt has failed, because a disk with a lasting fault would delay every
-// frame. With a Files::Patience, the thread waits longer.
+// frame. Files::Patience and Files::Impatience change how long a thread waits.
 template <class F> auto Retry(F call) {
     constexpr std::int64_t timeWithoutWaits = 1000;
-    // Returns whether the disk could not answer the call. If it could, notes that for WaitForDisk.
+    const bool isPatient = patience.TriesOfDamagedFiles > 0;
+    const bool neverWaits = patience.Stop.stop_requested() || (impatiences > 0 && !isPatient);
+    // Returns whether the disk could not answer the call. If it could, notes that for WaitForNextTry.
     const auto checkSilence = [](auto result) {
         const bool isSilent = result < 0 && IsTemporary(errno);
         if (!isSilent) silentSince = 0;
@@ -95,13 +100,13 @@ template <class F> auto Retry(F call) {
     };
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
-        if (!checkSilence(result)) return result;
+        if (!checkSilence(result) || neverWaits) return result;
         if (IsBackgroundThread() || Clock::Milliseconds() >= nextWaitTime)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
     nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
     auto result = call();
-    while (checkSilence(result) && WaitForDisk()) result = call();
+    while (checkSilence(result) && WaitForNextTry()) result = call();
     return result;
 }
 
@@ -164,10 +169,13 @@ void AddFilesBelow(const std::string& folder, const std::string& prefix, std::ve
 
 }  // namespace
 
-Files::Patience::Patience(const std::string& folder) {
-    patience = {.Folder = folder, .Milliseconds = longestSilence, .TriesOfDamagedFiles = 5};
+Files::Patience::Patience(const std::string& folder, const std::stop_token& stop) {
+    patience = {.Folder = folder, .Stop = stop, .TriesOfDamagedFiles = 5};
 }
 Files::Patience::~Patience() { patience = {}; }
+
+Files::Impatience::Impatience() { ++impatiences; }
+Files::Impatience::~Impatience() { --impatiences; }
 
 bool Files::Exists(const std::string& path) {
     const auto status = StatusOf(path);

@@ -4,8 +4,14 @@
 // A disk has three answers: the file is there, it is missing, or the disk cannot tell right now. (On phones,
 // another process serves the shared storage, and may restart.) Functions that read or look up files repeat a
 // failed attempt for about 60 ms if its cause may be temporary. If that does not help, the main thread does
-// not wait again until a second has passed without such a failure, so that frames continue. Background
-// threads can wait for the disk's answer with AskUntilAnswered.
+// not wait again until a second has passed without such a failure, so that frames continue.
+//
+// Code that needs more than that has three choices:
+// - Work that can be done later fails, and is tried again every now and then. Files::Impatience makes these
+//   attempts cheap.
+// - Work that cannot be repeated waits for some seconds, with Files::Patience.
+// - Code that would delete, replace or download files waits in the background until the disk has answered,
+//   with Files::AskUntilAnswered.
 #pragma once
 
 #include <cstdint>
@@ -57,17 +63,26 @@ class Files {
     // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
     // While an object of this class exists, the functions of Files wait longer on the thread that created it:
-    // if the disk does not answer, they try again for up to 6 s in total before they fail. They stop
-    // waiting if the thread gets a stop request. Use it only for work that could not be repeated later.
+    // if the disk does not answer, they try again for up to 6 s before they fail. After a stop request, they
+    // do not wait at all.
     //
     // `folder` must contain further files on the same disk, also in folders below it. If the disk can read
     // one of them, a file that it cannot read is probably damaged, and the functions soon fail.
     class Patience {
       public:
-        explicit Patience(const std::string& folder);
+        Patience(const std::string& folder, const std::stop_token& stop);
         ~Patience();
         Patience(const Patience&) = delete;
         Patience& operator=(const Patience&) = delete;
+    };
+    // While an object of this class exists, the functions of Files do not wait on the thread that created it:
+    // if the disk does not answer, they fail immediately. This has no effect on a thread with a Patience.
+    class Impatience {
+      public:
+        Impatience();
+        ~Impatience();
+        Impatience(const Impatience&) = delete;
+        Impatience& operator=(const Impatience&) = delete;
     };
     // Whether the disk can read at least one file in the folder or below it right now. Empty files do not
     // count. Gives up after `most` files, because a failing disk can take long for each.

@@ -1,4 +1,5 @@
-// The functions of Files that wait for a disk that does not answer, and that tell it from a damaged file.
+// Files::AskUntilAnswered, which waits for a disk that does not answer, and the functions that tell such a
+// disk from a damaged file.
 #include <fcntl.h>
 #include <fmt/format.h>
 #include <sys/stat.h>

@@ -102,15 +102,12 @@ void WorkerPool::ForEach(int count, const std::function<void(int)>& work) {
 }
 
 static thread_local bool isBackgroundThread = false;
-static thread_local std::stop_token stopTokenOfThread;
 
 bool IsBackgroundThread() { return isBackgroundThread; }
-const std::stop_token& StopTokenOfThread() { return stopTokenOfThread; }
 
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work) {
     return std::jthread([name = name.substr(0, 15), work = std::move(work)](std::stop_token stop) {
         isBackgroundThread = true;
-        stopTokenOfThread = stop;
         pthread_setname_np(pthread_self(), name.c_str());
         work(std::move(stop));
     });

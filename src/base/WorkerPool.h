@@ -61,8 +61,6 @@ class WorkerPool {
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work);
 // Whether the calling thread was started by StartThread. Such a thread may wait without delaying a frame.
 bool IsBackgroundThread();
-// The stop token that StartThread has passed to the calling thread. On other threads, it is never stopped.
-const std::stop_token& StopTokenOfThread();
 
 struct ThreadWork {
     const char* Prefix;  // the names of the threads are this prefix and a number

@@ -71,11 +71,25 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
 TEST(FilesPatience, LastsForEachFailureOfTheDisk) {
     const Testing::TempFolder folder;
     for (const int secondsUntilNext : {7, 0}) {
-        const Files::Patience patience(folder.Path);
+        const Files::Patience patience(folder.Path, {});
         Demo::DiskFaults::FailLookUps(500);
         EXPECT_EQ(Files::Size(folder / "missing"), -1);
         std::this_thread::sleep_for(std::chrono::seconds(secondsUntilNext));
     }
+}
+
+TEST(FilesPatience, IsNotUsedUpByADamagedFile) {
+    const Testing::TempFolder folder;
+    for (const char* name : {"damaged", "other"}) Files::Replace(folder / name, "x");
+    std::filesystem::permissions(folder / "damaged", std::filesystem::perms::none);
+    {
+        const Files::Patience patience(folder.Path, {});
+        EXPECT_THROW(Files::ReadAll(folder / "damaged"), IoException);
+    }
+    std::this_thread::sleep_for(std::chrono::seconds(7));
+    const Files::Patience patience(folder.Path, {});
+    Demo::DiskFaults::FailLookUps(500);
+    EXPECT_EQ(Files::Size(folder / "missing"), -1);
 }
 
 TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {

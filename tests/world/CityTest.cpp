@@ -219,6 +219,23 @@ TEST_F(CityTest, LoadsDozensOfTexturesInEachFrame) {
     EXPECT_LE(frames, 6);
 }
 
+TEST_F(CityTest, DoesNotWaitForASilentDiskWhenThePlayerLeaves) {
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    std::atomic<bool> isReading = false;
+    _city->TileParsed().Add([&](const std::string& name, const KqfTile*) {
+        Demo::DiskFaults::FailAllButChanges(_folder.Path, 60'000);
+        isReading = true;
+        GameData::Bytes("field/kr/" + name + ".walls");
+    });
+    _city->LoadAround(GameData::ToEngine(10, 10, 0), false);
+    while (!isReading) std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    const auto start = std::chrono::steady_clock::now();
+    Destroy(_city->Object());
+    Frame::Run(0.02);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+}
+
 TEST_F(CityTest, DoesNotWaitLongForDamagedTiles) {
     Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
     std::filesystem::permissions(_folder / "field/kr/kr_1000_1000.kqf", std::filesystem::perms::none);

@@ -87,6 +87,7 @@ void ParsedNotifier::Notify(const std::string& name, const KqfTile* tile) {
 }
 
 void ParsedNotifier::Stop() {
+    _stop.request_stop();
     Listeners.Clear();
     const std::unique_lock untilHandlersHaveReturned(_notifying);
 }
@@ -114,8 +115,8 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
     WorkerPool& workers = WorkerPool::Shared();
     const bool mergesSurfaces = ArrayBatch::Enabled();  // must be called on the main thread
     // A tile is only read once, and without its files the player would fall through the ground.
-    _readingExtras = workers.Run([area = _area, name = _name, key] {
-        const Files::Patience patience(GameData::Root());
+    _readingExtras = workers.Run([area = _area, name = _name, key, notifier] {
+        const Files::Patience patience(GameData::Root(), notifier->StopToken());
         Extras extras;
         Try(key, " trees", [&] { extras.TreeMesh = Trees::Prepare(area, name); });
         Try(key, " props", [&] { extras.PropMeshes = Props::Prepare(area, name); });
@@ -123,7 +124,7 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
     });
     _readingFiles =
         workers.Run([area = _area, key, readsOldFiles = ReadsOldFiles(), mergesSurfaces, notifier] {
-            const Files::Patience patience(GameData::Root());
+            const Files::Patience patience(GameData::Root(), notifier->StopToken());
             return Read(area, key, readsOldFiles, mergesSurfaces, *notifier);
         });
 }

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <shared_mutex>
+#include <stop_token>
 #include <string>
 #include <utility>
 #include <vector>
@@ -26,18 +27,21 @@ namespace Velmora::World {
 // The column and row of a tile in its area, as KqfTile::TileOf returns them.
 using TileKey = std::pair<int, int>;
 
-// Raises the event CityStreamer::TileParsed on worker threads. The workers share ownership of it, because
-// they may still run when the streamer has been destroyed.
+// Raises the event CityStreamer::TileParsed on worker threads, and tells them when the streamer is destroyed.
+// The workers share ownership of it, because they may still run then.
 class ParsedNotifier {
   public:
     using Event = Velmora::Event<const std::string&, const KqfTile*>;
     Event Listeners;
 
     void Notify(const std::string& name, const KqfTile* tile);  // calls the handlers
-    // Removes all handlers, and waits until those that are running have returned.
+    // Removes all handlers, and waits until those that are running have returned. Neither they nor the
+    // workers wait for a silent disk any more.
     void Stop();
+    std::stop_token StopToken() const { return _stop.get_token(); }
 
   private:
+    std::stop_source _stop;
     std::shared_mutex _notifying;  // shared by all threads that are inside Notify
 };
 
