@@ -23,6 +23,7 @@
 
 #include "base/Clock.h"
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "base/Log.h"
 
 namespace Velmora {
@@ -34,23 +35,26 @@ template <class T, class Order = std::less<>> class ReadOnce {
 
     // Returns the result of read(), which is called only if there is none yet. If read() throws, the error is
     // logged and `none` is returned. After an IoException, calls return `none` for 100 ms before one of them
-    // reads again, and then for longer and longer, because some callers ask in every frame.
+    // reads again, without waiting for the disk. The pauses become longer and longer, because some callers
+    // ask in every frame, and the file may be damaged for good.
     template <class F> const T& Get(std::string_view path, F read, T none = {}) {
         File& file = Find(path);
         const std::scoped_lock lock(file.Mutex);
         if (file.Value) return *file.Value;
         if (file.None && Clock::Milliseconds() < file.NextReadAt) return *file.None;
+        std::optional<Files::Impatience> impatience;
+        if (file.None) impatience.emplace();
         try {
             return file.Value.emplace(read());
         } catch (const IoException& error) {
-            LogError(path, error);
             constexpr std::int64_t shortestPause = 100;
             const std::int64_t now = Clock::Milliseconds();
             if (!file.None) {
+                LogError(path, error);
                 file.None.emplace(std::move(none));
                 file.FirstFailureAt = now;
             }
-            file.NextReadAt = now + std::max(shortestPause, now - file.FirstFailureAt);
+            file.NextReadAt = now + std::max(shortestPause, (now - file.FirstFailureAt) / 10);
             return *file.None;
         } catch (const std::exception& error) {
             LogError(path, error);

@@ -3,6 +3,7 @@
 
 #include <latch>
 
+#include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Event.h"
 #include "base/Files.h"
@@ -199,6 +200,16 @@ TEST(ReadOnce, ReadsAFileAgainOnlyIfTheDiskCouldNotReadIt) {
     std::this_thread::sleep_for(std::chrono::milliseconds(110));
     EXPECT_EQ(files.Get("damaged", [] { return 1; }), 7);
     EXPECT_EQ(files.Get("unreadable", [] { return 2; }), 2);
+}
+
+TEST(ReadOnce, ReadsAFileSoonAfterTheDiskAnswersAgain) {
+    ReadOnce<int> files;
+    const std::int64_t answersAt = Clock::Milliseconds() + 2000;
+    const auto read = [answersAt] {
+        return Clock::Milliseconds() < answersAt ? throw IoException("the disk is silent") : 1;
+    };
+    while (files.Get("file", read) != 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_LT(Clock::Milliseconds() - answersAt, 800);
 }
 
 TEST(Event, AllowsChangesByHandlersAndByDestructorsOfTheirCaptures) {
