@@ -8,10 +8,11 @@
 
 namespace Velmora::Testing {
 
-// Runs frames until condition() is true. Returns false if this takes longer than a minute. `frameTime` is the
+// Runs frames until condition() is true. Returns false if this takes longer than `limit`. `frameTime` is the
 // length of each frame in seconds of game time.
-template <class F> bool RunUntil(F condition, double frameTime = 0.05) {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+template <class F>
+bool RunUntil(F condition, double frameTime = 0.05, std::chrono::seconds limit = std::chrono::minutes(1)) {
+    const auto deadline = std::chrono::steady_clock::now() + limit;
     while (!condition()) {
         if (std::chrono::steady_clock::now() > deadline) return false;
         Platform::Frame::Run(frameTime);

@@ -14,7 +14,6 @@
 #include "base/Files.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
-#include "formats/Mats.h"
 #include "platform/Frame.h"
 #include "platform/assets/Bitmap.h"
 #include "platform/drawing/Camera.h"
@@ -111,6 +110,34 @@ class CityTest : public testing::Test {
         Files::Replace(_folder / path, bytes);
     }
     Ref<SceneObject> Tile(const std::string& name) { return _city->Object()->Child(name); }
+    // Writes textures with new names, and returns the names.
+    std::vector<std::string> WriteTextures(std::size_t count) {
+        std::vector<std::string> names;
+        for (std::size_t i = 0; i < count; ++i) {
+            names.push_back("stone" + std::to_string(i));
+            Write("field/tex/" + names.back() + ".kqt", KqtTexture());
+        }
+        return names;
+    }
+    void DamageTexture(const std::string& name) {
+        std::filesystem::permissions(_folder / ("field/tex/" + name + ".kqt"), std::filesystem::perms::none);
+    }
+    // Builds a single tile with a surface for each texture. The textures are loaded in later frames.
+    void ShowTileWith(const std::vector<std::string>& textures) {
+        std::vector<Surface> surfaces;
+        for (const std::string& name : textures) surfaces.push_back({name, ""});
+        Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, surfaces));
+        _city->Radius = 0;
+        _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    }
+    // Runs a frame, and then waits until all workers have finished what they were doing.
+    static void RunFrameAndWorkers() {
+        Frame::Run(0.02);
+        const int workers = static_cast<int>(std::max(2u, std::thread::hardware_concurrency()));
+        const auto free = std::make_shared<std::latch>(workers + 1);
+        for (int i = 0; i < workers; ++i) WorkerPool::Shared().Run([free] { free->arrive_and_wait(); });
+        free->arrive_and_wait();
+    }
     void RunUntilLoaded() {
         EXPECT_TRUE(Testing::RunUntil([this] { return !_city->Loading(); }, 0.02));
     }
@@ -177,46 +204,49 @@ TEST_F(CityTest, LoadsAndRemovesTilesAsTheTargetMoves) {
 }
 
 TEST_F(CityTest, ShowsAllTexturesAsSoonAsTheDiskCanReadThem) {
-    std::vector<Surface> surfaces;
-    std::vector<std::string> names;
-    for (int i = 0; i < 100; ++i) names.push_back("stone" + std::to_string(i));
-    for (const std::string& name : names) {
-        surfaces.push_back({name, ""});
-        Write("field/tex/" + name + ".kqt", KqtTexture());
-    }
-    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, surfaces));
-    Mats::Field();  // reads the shader, so that the disk will only fail to read the textures
-    _city->TileParsed().Add(
-        [this](const auto&...) { Demo::DiskFaults::FailAllButChanges(_folder.Path, 500); });
-    _city->Radius = 0;
-    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    constexpr std::size_t readable = 100, damaged = 10;
+    const auto names = WriteTextures(readable + damaged);
+    for (std::size_t i = readable; i < names.size(); ++i) DamageTexture(names[i]);
+    ShowTileWith(names);
+    Demo::DiskFaults::FailAllButChanges(_folder.Path, 5000);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
     const auto shown = Tile("kr_1000_1000")->GetAll<MeshRenderer>();
     EXPECT_TRUE(Testing::RunUntil([&shown] {
-        return std::ranges::all_of(
-            shown, [](const auto& surface) { return bool(surface->MainMaterial()->MainTexture()); });
+        return std::ranges::all_of(shown.begin(), shown.begin() + readable, [](const auto& surface) {
+            return bool(surface->MainMaterial()->MainTexture());
+        });
     })) << _log;
+    EXPECT_LT(std::chrono::steady_clock::now() - end, std::chrono::seconds(3));
+}
+
+// The loading screen would stay otherwise.
+TEST_F(CityTest, IsNotLoadingWhileItTriesToReadADamagedTextureAgain) {
+    const auto names = WriteTextures(1);
+    DamageTexture(names[0]);
+    ShowTileWith(names);
+    RunUntilLoaded();
+    EXPECT_FALSE(Testing::RunUntil([this] { return _city->Loading(); }, 0.02, std::chrono::seconds(2)));
 }
 
 // Otherwise, the textures of a new area would appear late.
 TEST_F(CityTest, LoadsDozensOfTexturesInEachFrame) {
-    std::vector<std::string> names;
-    for (int i = 0; i < 100; ++i) names.push_back("stone" + std::to_string(i));
-    std::vector<Surface> surfaces;
-    for (const std::string& name : names) surfaces.push_back({name, ""});
-    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, surfaces));
-    _city->Radius = 0;
+    ShowTileWith(WriteTextures(100));
     _city->TexBudgetMs = 60'000;
-    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
     int frames = 0;
-    for (; _city->Loading(); ++frames) {
-        Frame::Run(0.02);
-        // Wait until all workers have finished what they were doing.
-        const int workers = static_cast<int>(std::max(2u, std::thread::hardware_concurrency()));
-        const auto free = std::make_shared<std::latch>(workers + 1);
-        for (int i = 0; i < workers; ++i) WorkerPool::Shared().Run([free] { free->arrive_and_wait(); });
-        free->arrive_and_wait();
-    }
+    for (; _city->Loading(); ++frames) RunFrameAndWorkers();
     EXPECT_LE(frames, 6);
+}
+
+// On a slow phone, the time for textures is only enough for one in each frame.
+TEST_F(CityTest, ShowsTexturesInTheOrderInWhichTilesNeedThem) {
+    const auto names = WriteTextures(40);
+    std::vector<std::string> copied;
+    Drawing::Set(std::make_unique<CopiedTextures>(copied));
+    ShowTileWith(names);
+    _city->TexBudgetMs = 0.001f;
+    while (_city->Loading()) RunFrameAndWorkers();
+    EXPECT_EQ(copied, names);
+    Drawing::Set(std::make_unique<Drawing>());
 }
 
 TEST_F(CityTest, DoesNotWaitForASilentDiskWhenThePlayerLeaves) {

@@ -59,7 +59,8 @@ class CityStreamer final : public Platform::Component {
     // while the position stays in the same tile. Update calls it for the target.
     void LoadAround(const Platform::Vec3& position, bool now);
 
-    // Whether tiles are missing, or textures that they need.
+    // Whether tiles are missing, or textures that they need. Textures that the disk could not read do not
+    // count, because they may be damaged.
     bool Loading() const { return !_pending.empty() || _materials.IsLoading(); }
     std::string Held() const;  // for logs: the number of materials in use, "/", and that of textures
     // True if the start word "-nozvt" makes all tiles come from their ".kqf" files.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/Errors.h"
+#include "base/Files.h"
 #include "base/Futures.h"
 #include "base/Log.h"
 #include "base/WorkerPool.h"
@@ -87,7 +88,7 @@ void TileMaterials::UseTexture(const std::string& name, const MaterialAsset& mat
 void TileMaterials::ReleaseTexture(const std::string& name) {
     const auto texture = _textures.find(name);
     if (texture == _textures.end() || texture->second.Uses == 0 || --texture->second.Uses > 0) return;
-    if (!texture->second.IsKnown) return;  // FinishLoading will remove it
+    if (!texture->second.IsKnown && !texture->second.IsUnread) return;  // FinishLoading will remove it
     Destroy(texture->second.Texture);
     _textures.erase(texture);
 }
@@ -98,37 +99,35 @@ std::size_t TileMaterials::TextureCount() const {
 }
 
 bool TileMaterials::IsLoading() const {
-    return !_loads.empty() || !std::ranges::all_of(_queue, &Load::IsRepeated);
+    return !std::ranges::all_of(_loads, &Load::IsRepeated) || !std::ranges::all_of(_queue, &Load::IsRepeated);
 }
 
 // If the disk fails, each texture can keep a worker busy for long, but other tasks need the workers, too.
-// Therefore, this limits how many textures are read at a time, and reads only one of those that the disk
-// could not read before. The limit is high enough for the workers to be busy until the next frame.
+// Therefore, this limits how many textures are read at a time. The limit is high enough for the workers to be
+// busy until the next frame.
 void TileMaterials::StartLoads() {
     Kqt::Supported();  // the workers call this function, too, but the main thread must do so first
     constexpr std::size_t most = 32;
-    bool isRepeating = std::ranges::any_of(_loads, &Load::IsRepeated);
-    for (std::size_t i = 0; i < _queue.size() && _loads.size() < most;) {
-        const Load& next = _queue[i];
-        if (next.IsRepeated() && (isRepeating || Perf::T() < next.NextTryAt)) {
-            ++i;
-            continue;
-        }
-        isRepeating |= next.IsRepeated();
+    const std::size_t count = std::min(_queue.size(), most - _loads.size());
+    for (std::size_t i = 0; i < count; ++i) {
         Load& load = _loads.emplace_back(std::move(_queue[i]));
-        _queue.erase(_queue.begin() + static_cast<std::ptrdiff_t>(i));
         load.Reading = WorkerPool::Shared().Run([name = load.Name] { return Read(name); });
     }
+    _queue.erase(_queue.begin(), _queue.begin() + static_cast<std::ptrdiff_t>(count));
 }
 
 void TileMaterials::FinishTextures(float budgetMs) {
     const double end = Perf::T() + budgetMs;
-    for (std::size_t i = _loads.size(); i-- > 0 && Perf::T() < end;) {
-        if (!IsReady(_loads[i].Reading)) continue;
+    for (std::size_t i = 0; i < _loads.size() && Perf::T() < end;) {
+        if (!IsReady(_loads[i].Reading)) {
+            ++i;
+            continue;
+        }
         Load load = std::move(_loads[i]);
         _loads.erase(_loads.begin() + static_cast<std::ptrdiff_t>(i));
         FinishLoading(std::move(load));
     }
+    LoadUnreadAgain();
     StartLoads();
 }
 
@@ -153,19 +152,40 @@ void TileMaterials::FinishLoading(Load load) {
         _textures.erase(load.Name);
         return;
     }
-    if (isUnread) {
-        constexpr double shortestPause = 1000;
-        const double now = Perf::T();
-        if (!load.IsRepeated()) load.FirstFailureAt = now;
-        // The pauses become longer and longer, because the file may be damaged for good.
-        load.NextTryAt = now + std::max(shortestPause, now - load.FirstFailureAt);
-        _queue.push_back(std::move(load));
-        return;
-    }
+    texture.IsUnread = isUnread;
+    if (isUnread) return;
     texture.IsKnown = true;
     texture.Texture = image;
     for (const auto& [material, property] : std::exchange(texture.Waiting, {}))
         if (material && image) material->Set(property, Asset<Texture>(image));
+}
+
+// Whether the disk can read at least one of these textures right now.
+static bool CanReadAny(const std::vector<std::string>& names) {
+    const Files::Impatience impatience;  // because most of them may be damaged
+    return std::ranges::any_of(names, [](const std::string& name) {
+        try {
+            Read(name);
+        } catch (const IoException&) {
+            return false;
+        } catch (const std::exception&) {
+        }
+        return true;
+    });
+}
+
+void TileMaterials::LoadUnreadAgain() {
+    constexpr double pause = 1000;
+    if (IsReady(_canReadAgain) && _canReadAgain.get())
+        for (auto& [name, texture] : _textures)
+            if (std::exchange(texture.IsUnread, false)) _queue.push_back({.Name = name, .IsRepeated = true});
+    if (_canReadAgain.valid() || Perf::T() < _nextQuestionAt) return;
+    _nextQuestionAt = Perf::T() + pause;
+    std::vector<std::string> names;
+    for (const auto& [name, texture] : _textures)
+        if (texture.IsUnread) names.push_back(name);
+    if (!names.empty())
+        _canReadAgain = WorkerPool::Shared().Run([names = std::move(names)] { return CanReadAny(names); });
 }
 
 }  // namespace Velmora::World

@@ -37,7 +37,8 @@ class TileMaterials {
 
     // Passes textures that workers have read on to the materials that wait for them, until the time is up.
     void FinishTextures(float budgetMs);
-    // Whether textures are being loaded. Those that the disk cannot read do not count.
+    // Whether textures are being loaded. Those that the disk could not read do not count, even while they are
+    // loaded again.
     bool IsLoading() const;
 
     std::size_t MaterialCount() const { return _materials.size(); }
@@ -51,7 +52,8 @@ class TileMaterials {
     };
     struct SharedTexture {
         int Uses = 0;
-        bool IsKnown = false;  // has been loaded, or is missing or damaged: then Texture is nullptr
+        bool IsKnown = false;   // has been loaded, or is missing or damaged: then Texture is nullptr
+        bool IsUnread = false;  // the disk could not read it; LoadUnreadAgain loads it later
         Platform::Asset<Platform::Texture2D> Texture;
         // Materials that get the texture when it has been loaded, and the property in which they need it.
         std::vector<std::pair<Platform::Ref<Platform::Material>, Platform::Property>> Waiting;
@@ -60,22 +62,20 @@ class TileMaterials {
     struct Load {
         std::string Name;
         std::future<std::shared_ptr<Platform::Texture2D>> Reading;
-        // If the disk could not read the texture: when that happened first, and when to try again, as
-        // Perf::T.
-        double FirstFailureAt = 0, NextTryAt = 0;
-
-        bool IsRepeated() const { return FirstFailureAt > 0; }
+        bool IsRepeated = false;  // the disk could not read the texture before
     };
 
     void StartLoads();  // lets workers read the next textures of _queue
-    // Sets the texture that a worker has read in the materials that wait for it. If the disk could not read
-    // it, puts it back into _queue.
+    // Sets the texture that a worker has read in the materials that wait for it.
     void FinishLoading(Load load);
+    void LoadUnreadAgain();  // as soon as the disk can read one of the unread textures
 
     std::map<MaterialKey, SharedMaterial> _materials;
     std::map<std::string, SharedTexture> _textures;
-    std::vector<Load> _queue;  // textures that workers will read later
-    std::vector<Load> _loads;  // textures that workers are reading now
+    std::vector<Load> _queue;         // textures that workers will read later
+    std::vector<Load> _loads;         // textures that workers are reading now
+    std::future<bool> _canReadAgain;  // finds out whether the disk can read one of the unread textures
+    double _nextQuestionAt = 0;       // when to ask that again, as Perf::T
 };
 
 }  // namespace Velmora::World
