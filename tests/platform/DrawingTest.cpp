@@ -3,10 +3,16 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
+#include "base/Files.h"
 #include "platform/Frame.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "platform/drawing/Quality.h"
 #include "platform/drawing/SceneEnvironment.h"
+#include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -150,6 +156,38 @@ TEST_F(DrawingTest, DrawsCamerasInOrderOfDepthWithTheirShadows) {
     EXPECT_EQ(Camera::Main(), mirror);
     mirror->Object()->SetActive(false);
     EXPECT_FALSE(Camera::Main());
+}
+
+// When the player returns to the app, the phone may have taken away the graphics memory, and its storage may
+// not answer yet.
+TEST_F(DrawingTest, RestoresTexturesAsSoonAsTheDiskAnswers) {
+    const Testing::TempFolder folder;
+    int attempts = 0;
+    const auto makeTexture = [&](const char* file) {
+        Files::Replace(folder / file, "x");
+        const auto texture = Make<Texture2D>(1, 1);
+        texture->DropPixels();
+        texture->OnPixelsCopied();
+        texture->Recreate = [path = folder / file, &attempts] {
+            ++attempts;
+            Files::ReadAll(path);
+            return Make<Texture2D>(1, 1);
+        };
+        return texture;
+    };
+    const auto hasPixels = [](const Asset<Texture2D>& texture) { return !texture->Level(0, 0).empty(); };
+    const auto damaged = makeTexture("damaged");
+    const auto released = makeTexture("released");
+    const auto shown = makeTexture("shown");
+    std::filesystem::permissions(folder / "damaged", std::filesystem::perms::none);
+    Demo::DiskFaults::FailAllButChanges(folder.Path, 1000);
+    for (int losses = 0; losses < 2; ++losses) Drawing::Replace(std::make_unique<Drawing>());
+    EXPECT_FALSE(hasPixels(shown));  // the first frame does not wait for the disk
+    Destroy(released);
+    EXPECT_TRUE(Testing::RunUntil([&] { return hasPixels(shown); }));
+    attempts = 0;
+    for (int frames = 0; frames < 100; ++frames) Frame::Run(0.02);
+    EXPECT_LT(attempts, 10);  // the damaged file does not delay every frame
 }
 
 }  // namespace

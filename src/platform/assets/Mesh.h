@@ -83,7 +83,7 @@ class Mesh : public AssetThing {
     // more, so do not use this for meshes with a MeshCollider.
     void DropData() { _isKept = false; }
     // Makes the same mesh again. Set this on meshes whose data is dropped: a phone may take away the graphics
-    // memory while another app is in front.
+    // memory while another app is in front. If this throws an IoException, it is called again later.
     std::function<Asset<Mesh>()> Recreate;
     // Brings dropped data back with Recreate, if it is set. Called when there is a new renderer
     // (Drawing::Replace).

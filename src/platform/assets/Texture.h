@@ -68,7 +68,7 @@ class Texture : public AssetThing {
     void DropPixels() { _isReadable = false; }
     bool IsReadable() const { return _isReadable; }
     // Makes the same texture again. Set this on textures whose pixels are dropped: a phone may take away the
-    // graphics memory while another app is in front.
+    // graphics memory while another app is in front. If this throws an IoException, it is called again later.
     std::function<Asset<Texture>()> Recreate;
     // Brings dropped pixels back with Recreate, if it is set. Called when there is a new renderer
     // (Drawing::Replace).

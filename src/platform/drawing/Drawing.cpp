@@ -1,8 +1,14 @@
 #include "platform/drawing/Drawing.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <deque>
+#include <functional>
 #include <iterator>
 
+#include "base/Clock.h"
+#include "base/Errors.h"
+#include "base/Files.h"
 #include "platform/assets/Resources.h"
 #include "platform/scene/Scene.h"
 
@@ -21,12 +27,58 @@ Drawing& Drawing::Current() {
 }
 void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(drawing); }
 
+namespace {
+
+// The meshes and textures that lost their data with the graphics context.
+struct {
+    std::deque<std::function<void()>> Restorers;  // each of these functions restores one of them
+    std::int64_t LostAt = 0, NextTryAt = 0;       // in Clock::Milliseconds()
+} lost;
+
+// Restores the first one. If the disk cannot read its file right now, moves it to the end and returns false.
+bool RestoreNext() {
+    const Files::Impatience impatience;  // because frames must continue
+    const auto restore = std::move(lost.Restorers.front());
+    lost.Restorers.pop_front();
+    bool isUnread = false;
+    Scene::CallAndLogErrors("graphics", [&] {
+        try {
+            restore();
+        } catch (const IoException&) {
+            isUnread = true;
+            throw;
+        }
+    });
+    if (isUnread) lost.Restorers.push_back(restore);
+    return !isUnread;
+}
+
+}  // namespace
+
 void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
     Set(std::move(drawing));
-    for (const auto& texture : Thing::Existing<Texture>())
-        Scene::CallAndLogErrors("texture", [&] { texture->Restore(); });
-    for (const auto& mesh : Thing::Existing<Mesh>())
-        Scene::CallAndLogErrors("mesh", [&] { mesh->Restore(); });
+    lost = {.LostAt = Clock::Milliseconds()};
+    const auto add = [](const auto& assets) {
+        for (const auto& asset : assets)
+            lost.Restorers.push_back([asset] {
+                if (asset) asset->Restore();
+            });
+    };
+    add(Thing::Existing<Texture>());
+    add(Thing::Existing<Mesh>());
+    for (std::size_t i = lost.Restorers.size(); i > 0; --i) RestoreNext();
+}
+
+void Drawing::RestoreUnread() {
+    constexpr std::int64_t timePerFrame = 4, shortestPause = 250;  // milliseconds
+    const std::int64_t start = Clock::Milliseconds();
+    if (start < lost.NextTryAt) return;
+    while (!lost.Restorers.empty() && Clock::Milliseconds() < start + timePerFrame) {
+        if (RestoreNext()) continue;
+        // The pauses become longer and longer, because the file may be damaged for good.
+        lost.NextTryAt = start + std::max(shortestPause, (start - lost.LostAt) / 10);
+        return;
+    }
 }
 
 void Drawing::SetResting(bool isResting) { isSuspended = isResting; }

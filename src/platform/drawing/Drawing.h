@@ -52,8 +52,11 @@ class Drawing {
     // Sets the renderer, and destroys the one that was used before.
     static void Set(std::unique_ptr<Drawing> drawing);
     // Sets a new renderer after the graphics context was lost. Meshes and textures that are no longer in main
-    // memory are made again with their function `Recreate`, if they have one.
+    // memory are made again with their function `Recreate`, if they have one. If the disk cannot read some of
+    // their files, this does not wait: RestoreUnread makes them again later.
     static void Replace(std::unique_ptr<Drawing> drawing);
+    // Makes meshes and textures again that Replace could not restore. Frame::Run calls this in each frame.
+    static void RestoreUnread();
     // Suspends drawing (true) or continues it (false). In the meantime, frames run without being drawn, and
     // the renderer keeps its copies of textures and meshes.
     static void SetResting(bool isResting);

@@ -43,6 +43,7 @@ void UploadLevel(GLenum kind, const Texture& texture, int layer, int level, cons
     const GLsizei h = std::max(1, shape.Height >> level);
     const auto size = static_cast<GLsizei>(shape.BytesOfLevel(level));
     if (kind == GL_TEXTURE_2D_ARRAY) {
+        if (!bytes) return;  // glTexStorage3D has allocated the memory already
         if (pixels)
             glTexSubImage3D(kind, level, 0, 0, layer, w, h, 1, pixels, type, bytes);
         else
