@@ -226,7 +226,7 @@ bool DownloadCode(const CodeDownload& download, std::string& why) {
             return false;
         } catch (const IoException& error) {
             why = fmt::format("download failed ({}); the part is kept for the next start", error.what());
-            download.WaitForDisk();
+            download.WaitAfterFailure();
         }
     }
     return false;

@@ -86,7 +86,7 @@ struct CodeDownload {
     std::string CodeDir;
     std::function<bool(std::span<const std::uint8_t> file)> IsAuthentic;  // checks the complete file
     std::function<void(std::int64_t received, std::int64_t total)> Progress;
-    std::function<void()> WaitForDisk = [] {};  // called after each failed attempt
+    std::function<void()> WaitAfterFailure = [] {};  // called after each failed attempt
 };
 // Downloads a code set, in up to four attempts. Continues a download that an earlier attempt or start has not
 // finished. If the download fails, returns false and puts the reason into `why`. Throws an exception if the

@@ -109,7 +109,7 @@ void UpdateV2::Check::RunSteps() {
     ChooseAndFetchGameCode(*answer);
 }
 
-void UpdateV2::Check::WaitForDisk() {
+void UpdateV2::Check::WaitUntilStateIsReadable() {
     Files::AskUntilAnswered(_inputs.Root, _stop, [this](const DamagedFiles& damaged) {
         damaged.TryRead([this] {
             if (Files::Size(_stateFile) >= 0) Files::ReadAll(_stateFile);
@@ -122,7 +122,7 @@ void UpdateV2::Check::Save(const std::function<void()>& save) {
     try {
         return save();
     } catch (const IoException&) {
-        WaitForDisk();
+        WaitUntilStateIsReadable();
     }
     save();
 }
@@ -272,7 +272,7 @@ bool UpdateV2::Check::FetchCode(const std::string& id, std::string& why) {
          .CodeDir = _codeFolder,
          .IsAuthentic = [](auto file) { return CodeGuard::VerifyAndDecrypt(file).has_value(); },
          .Progress = [](std::int64_t received, std::int64_t) { TheState().Received = received; },
-         .WaitForDisk = [this] { WaitForDisk(); }},
+         .WaitAfterFailure = [this] { WaitUntilStateIsReadable(); }},
         why);
 }
 

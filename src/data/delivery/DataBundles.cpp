@@ -117,8 +117,8 @@ class IncomingFile {
     // Stores the complete file in its pack or as a loose file. Returns false if the disk could not do this.
     // If the disk does not answer, waits for it, because the file would have to be downloaded again.
     bool Store() {
-        DataBundles::WaitForDisk(_isPacked ? DataPak::Store().PakPath(*DataPak::Group(_path)) : PartPath(),
-                                 _stop);
+        DataBundles::WaitBeforeChanging(
+            _isPacked ? DataPak::Store().PakPath(*DataPak::Group(_path)) : PartPath(), _stop);
         Try([&] {
             if (_inMemory)
                 DataPak::Write(_path, _bytes);
@@ -252,7 +252,7 @@ std::string DataBundles::TextOf(const std::string& file, const std::stop_token& 
     return text;
 }
 
-void DataBundles::WaitForDisk(const std::string& file, const std::stop_token& stop) {
+void DataBundles::WaitBeforeChanging(const std::string& file, const std::stop_token& stop) {
     Files::ReadWhenAnswered(Platform::App::DataFolder, stop, [&file] {
         if (Files::Size(file) >= 0) FileHandle(file, FileHandle::Mode::Read);
     });

@@ -114,7 +114,7 @@ class DataBundles {
     static std::string TextOf(const std::string& file, const std::stop_token& stop);
     // Waits as long as the disk does not answer. Call this before changing the file, which may be missing or
     // damaged.
-    static void WaitForDisk(const std::string& file, const std::stop_token& stop);
+    static void WaitBeforeChanging(const std::string& file, const std::stop_token& stop);
     // The ShortHash of a file's content. Throws an IoException if the file cannot be read.
     static std::string HashOf(const std::string& file);
     // Reads the listed files on the device, and returns those that are missing or damaged, or that have

@@ -76,7 +76,7 @@ class FetchRun {
             if (!group) return false;
             if (!canWriteTo.contains(*group)) {
                 PackStore& store = DataPak::Store();
-                DataBundles::WaitForDisk(store.PakPath(*group), _bundles.StopToken());
+                DataBundles::WaitBeforeChanging(store.PakPath(*group), _bundles.StopToken());
                 canWriteTo[*group] = store.CanWriteTo(*group);
             }
             if (canWriteTo[*group]) return false;
