@@ -46,7 +46,7 @@ FieldGrid::CellRange FieldGrid::CellsOf(const FieldBox& box) {
             Floor(box.Max.Y / Cell)};
 }
 
-FieldPoint FieldGrid::Tile::Corner(std::int32_t triangle, int corner) const {
+FieldPoint FieldGrid::TileTriangles::Corner(std::int32_t triangle, int corner) const {
     const float* point =
         &Corners[9 * static_cast<std::size_t>(triangle) + 3 * static_cast<std::size_t>(corner)];
     return {point[0], point[1], point[2]};
@@ -54,19 +54,21 @@ FieldPoint FieldGrid::Tile::Corner(std::int32_t triangle, int corner) const {
 
 // Sorts the triangles into cells. Checks the number of cells before allocating memory for them, because the
 // data comes from files.
-void FieldGrid::Tile::SortIntoCells() {
+FieldGrid::Tile::Tile(TrianglesPointer triangles) : Triangles(std::move(triangles)) {
     constexpr std::int64_t mostCells = 1 << 22;
     constexpr std::int64_t mostItems = 1 << 24;
-    if (Count() == 0) return;
+    const std::int32_t count = Triangles->Count();
+    if (count == 0) return;
     auto refuse = [this](const char* why) {
-        throw InvalidDataException(fmt::format("field tile {}: {}", Name, why));
+        throw InvalidDataException(fmt::format("field tile {}: {}", Triangles->Name, why));
     };
-    if (!std::ranges::all_of(Corners, [](float c) { return std::isfinite(c); }))
+    if (!std::ranges::all_of(Triangles->Corners, [](float c) { return std::isfinite(c); }))
         refuse("a corner is not finite");
 
-    Extents.reserve(Ground.size());
-    for (std::int32_t t = 0; t < Count(); ++t)
-        Extents.push_back(Around({Corner(t, 0), Corner(t, 1), Corner(t, 2)}));
+    Extents.reserve(Triangles->Ground.size());
+    for (std::int32_t t = 0; t < count; ++t)
+        Extents.push_back(
+            Around({Triangles->Corner(t, 0), Triangles->Corner(t, 1), Triangles->Corner(t, 2)}));
 
     CellRange all = CellsOf(Extents.front());
     std::int64_t items = 0;
@@ -89,8 +91,8 @@ void FieldGrid::Tile::SortIntoCells() {
     Width = static_cast<std::int32_t>(width);
     Height = static_cast<std::int32_t>(height);
     CellStart.assign(static_cast<std::size_t>(width * height) + 1, 0);
-    auto forEachCell = [this](auto f) {
-        for (std::int32_t t = 0; t < Count(); ++t) {
+    auto forEachCell = [this, count](auto f) {
+        for (std::int32_t t = 0; t < count; ++t) {
             const CellRange c = CellsOf(Extents[static_cast<std::size_t>(t)]);
             // 64 bits, because X1 and Y1 can be the largest 32-bit number.
             for (std::int64_t x = c.X0; x <= c.X1; ++x)
@@ -112,24 +114,25 @@ void FieldGrid::Add(const std::string& name, std::vector<float> corners, std::ve
     if (corners.size() != 9 * ground.size())
         throw IndexException(fmt::format("field tile {}: {} triangles have {} coordinates", name,
                                          ground.size(), corners.size()));
-    auto tile = std::make_shared<Tile>();
-    tile->Name = name;
-    tile->Corners = std::move(corners);
-    tile->Ground = std::move(ground);
-    tile->SortIntoCells();
+    auto triangles = std::make_shared<TileTriangles>();
+    triangles->Name = name;
+    triangles->Corners = std::move(corners);
+    triangles->Ground = std::move(ground);
+    TilePointer tile = std::make_shared<const Tile>(triangles);
 
     const std::scoped_lock lock(_mutex);
     if (_byName.contains(name)) return;
-    const std::int64_t next = std::int64_t{_next} + tile->Count();
+    const std::int64_t next = std::int64_t{_next} + triangles->Count();
     if (next > std::numeric_limits<std::int32_t>::max())
         throw InvalidOperationException(fmt::format("field tile {}: no triangle ids left", name));
-    tile->First = _next;
-    _byName[name] = tile;
-    _byFirst.push_back(std::move(tile));
+    triangles->First = _next;
+    _byName[name] = triangles;
+    _byFirst.push_back(std::move(triangles));
     _next.store(static_cast<std::int32_t>(next), std::memory_order_release);
+    KeepPrepared(tile);
 }
 
-FieldGrid::TilePointer FieldGrid::Find(const std::string& name) const {
+FieldGrid::TrianglesPointer FieldGrid::Find(const std::string& name) const {
     const std::scoped_lock lock(_mutex);
     const auto found = _byName.find(name);
     return found == _byName.end() ? nullptr : found->second;
@@ -137,15 +140,35 @@ FieldGrid::TilePointer FieldGrid::Find(const std::string& name) const {
 
 bool FieldGrid::Has(const std::string& name) const { return Find(name) != nullptr; }
 
+bool FieldGrid::Prepare(const std::string& name) {
+    const TrianglesPointer triangles = Find(name);
+    if (!triangles) return false;
+    TilePointer tile = TakePrepared(triangles);
+    const std::scoped_lock lock(_mutex);
+    KeepPrepared(tile);
+    return true;
+}
+
+void FieldGrid::KeepPrepared(TilePointer& tile) { tile.swap(_prepared[_preparedCount++ % _prepared.size()]); }
+
+FieldGrid::TilePointer FieldGrid::TakePrepared(const TrianglesPointer& triangles) {
+    {
+        const std::scoped_lock lock(_mutex);
+        for (TilePointer& tile : _prepared)
+            if (tile && tile->Triangles == triangles) return std::move(tile);
+    }
+    return std::make_shared<const Tile>(triangles);
+}
+
 void FieldGrid::Activate(const std::string& name) {
-    const TilePointer tile = Find(name);
-    if (!tile || std::ranges::find(_active, tile) != _active.end()) return;
-    _active.push_back(tile);
+    const TrianglesPointer triangles = Find(name);
+    if (!triangles || std::ranges::find(_active, triangles, &Tile::Triangles) != _active.end()) return;
+    _active.push_back(TakePrepared(triangles));
     Publish();
 }
 
 void FieldGrid::Deactivate(const std::string& name) {
-    std::erase_if(_active, [&](const TilePointer& tile) { return tile->Name == name; });
+    std::erase_if(_active, [&](const TilePointer& tile) { return tile->Triangles->Name == name; });
     Publish();
 }
 
@@ -159,9 +182,17 @@ void FieldGrid::Publish() {
 // Returns the active tiles. Only locks the mutex if they have changed.
 const FieldGrid::TileList& FieldGrid::ActiveTiles() {
     if (_seenNumber != _publishedNumber.load(std::memory_order_acquire)) {
-        const std::scoped_lock lock(_mutex);
-        _seenTiles = _published;
-        _seenNumber = _publishedNumber;
+        std::shared_ptr<const TileList> list;
+        {
+            const std::scoped_lock lock(_mutex);
+            list = _published;
+            _seenNumber = _publishedNumber;
+        }
+        // This can release the memory of removed tiles, so the mutex must not be locked any more.
+        _seenTiles = std::move(list);
+        std::size_t triangles = 0;
+        for (const TilePointer& tile : *_seenTiles) triangles += tile->Extents.size();
+        _lastQuery.resize(triangles);
     }
     return *_seenTiles;
 }
@@ -225,37 +256,38 @@ FieldBox FieldGrid::BoxInGame(const FieldBox& box) const {
 
 void FieldGrid::Overlap(const FieldBox& box, std::vector<std::int32_t>& ids) {
     const FieldBox game = BoxInGame(box);
-    const auto known = static_cast<std::size_t>(TriangleCount());
-    if (_lastQuery.size() < known) _lastQuery.resize(std::max(known, 2 * _lastQuery.size()));
+    const TileList& tiles = ActiveTiles();
     if (++_query == std::numeric_limits<std::int32_t>::max()) {
         std::ranges::fill(_lastQuery, 0);
         _query = 1;
     }
     const CellRange cells = CellsOf(game);
-    for (const TilePointer& tile : ActiveTiles())
+    std::int32_t* lastQuery = _lastQuery.data();  // the part of the current tile
+    for (const TilePointer& tile : tiles) {
         ForEachItem(*tile, cells, [&](std::int32_t t) {
-            const std::int32_t id = tile->First + t;
-            const auto i = static_cast<std::size_t>(id);
-            if (i >= _lastQuery.size() || _lastQuery[i] == _query) return;
-            _lastQuery[i] = _query;
-            if (!Misses(tile->Extents[static_cast<std::size_t>(t)], game)) ids.push_back(id);
+            if (lastQuery[t] == _query) return;
+            lastQuery[t] = _query;
+            if (!Misses(tile->Extents[static_cast<std::size_t>(t)], game))
+                ids.push_back(tile->Triangles->First + t);
         });
+        lastQuery += tile->Extents.size();
+    }
 }
 
-FieldGrid::TilePointer FieldGrid::TileOf(std::int32_t id) {
+FieldGrid::TrianglesPointer FieldGrid::TrianglesWith(std::int32_t id) {
     for (const TilePointer& tile : ActiveTiles())
-        if (tile->First <= id && id < tile->First + tile->Count()) return tile;
+        if (tile->Triangles->Has(id)) return tile->Triangles;
     const std::scoped_lock lock(_mutex);
-    const auto after = std::ranges::upper_bound(_byFirst, id, {}, &Tile::First);
+    const auto after = std::ranges::upper_bound(_byFirst, id, {}, &TileTriangles::First);
     // A tile without triangles has the same first id as the next tile, and is skipped.
     for (auto iterator = after; iterator != _byFirst.begin();)
-        if (const TilePointer& tile = *--iterator; tile->Count())
-            return id < tile->First + tile->Count() ? tile : nullptr;
+        if (const TrianglesPointer& triangles = *--iterator; triangles->Count())
+            return triangles->Has(id) ? triangles : nullptr;
     return nullptr;
 }
 
 FieldTriangle FieldGrid::Triangle(std::int32_t id) {
-    const TilePointer tile = id < 0 ? nullptr : TileOf(id);
+    const TrianglesPointer tile = id < 0 ? nullptr : TrianglesWith(id);
     if (!tile) throw IndexException(fmt::format("field triangle {}", id));
     const std::int32_t t = id - tile->First;
     return {ToPhysics(tile->Corner(t, 0)), ToPhysics(tile->Corner(t, 1)), ToPhysics(tile->Corner(t, 2)),
@@ -333,10 +365,11 @@ float FieldGrid::BoxQuery(const FieldPoint& origin, const FieldPoint& direction,
     const CellRange cells = CellsOf(swept);
     for (const TilePointer& tile : ActiveTiles())
         ForEachItem(*tile, cells, [&](std::int32_t t) {
+            const TileTriangles& triangles = *tile->Triangles;
             const auto n = static_cast<std::size_t>(t);
-            if ((skipGround && tile->Ground[n]) || Misses(tile->Extents[n], swept)) return;
-            ClipPolygon polygon{inBox(tile->Corner(t, 0)), inBox(tile->Corner(t, 1)),
-                                inBox(tile->Corner(t, 2))};
+            if ((skipGround && triangles.Ground[n]) || Misses(tile->Extents[n], swept)) return;
+            ClipPolygon polygon{inBox(triangles.Corner(t, 0)), inBox(triangles.Corner(t, 1)),
+                                inBox(triangles.Corner(t, 2))};
             polygon.Clip(&FieldPoint::X, -halfW, -1);
             polygon.Clip(&FieldPoint::X, halfW, 1);
             polygon.Clip(&FieldPoint::Y, 0, -1);

@@ -2,6 +2,7 @@
 // space. Only active tiles can be driven on.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <map>
 #include <memory>
@@ -13,8 +14,8 @@
 
 namespace Velmora::Exact {
 
-// Call Add, Has and TriangleCount from any thread, Activate and Deactivate always from the same thread, and
-// the other functions from the physics thread: the one that calls CarPhysics::Tick.
+// Call Add, Has, Prepare and TriangleCount from any thread, Activate and Deactivate always from the same
+// thread, and the other functions from the physics thread: the one that calls CarPhysics::Tick.
 class FieldGrid : public IFieldTriangles {
   public:
     static constexpr float Cell = 4;  // size in metres of the cells by which each tile finds its triangles
@@ -26,6 +27,10 @@ class FieldGrid : public IFieldTriangles {
     bool Has(const std::string& name) const;
     int TriangleCount() const { return _next.load(std::memory_order_acquire); }
 
+    // Prepares a tile for Activate. Returns false if there is no tile with that name. This is only necessary
+    // for tiles that have been active before, because Add prepares new ones. Activate also works without it,
+    // but then takes some milliseconds for a large tile.
+    bool Prepare(const std::string& name);
     void Activate(const std::string& name);
     void Deactivate(const std::string& name);
 
@@ -51,11 +56,25 @@ class FieldGrid : public IFieldTriangles {
         std::int32_t X0, X1, Y0, Y1;
     };
 
-    struct Tile {
+    // The triangles of a tile. They stay in memory forever, because an id must not change its meaning.
+    struct TileTriangles {
         std::string Name;
         std::int32_t First = 0;  // id of the first triangle
         std::vector<float> Corners;
         std::vector<bool> Ground;
+
+        std::int32_t Count() const { return static_cast<std::int32_t>(Ground.size()); }
+        bool Has(std::int32_t id) const { return First <= id && id < First + Count(); }
+        FieldPoint Corner(std::int32_t triangle, int corner) const;
+    };
+    using TrianglesPointer = std::shared_ptr<const TileTriangles>;
+
+    // What is needed to find the triangles of a tile by their positions. This takes more memory than the
+    // triangles, so it only exists for tiles that are active or in _prepared.
+    struct Tile {
+        explicit Tile(TrianglesPointer triangles);
+
+        const TrianglesPointer Triangles;
         std::vector<FieldBox> Extents;  // one bounding box per triangle
         // The tile covers Width by Height cells. FirstX and FirstY are the position of the first one, counted
         // in cells. The triangles of cell i are the Items from CellStart[i] up to CellStart[i + 1]. Cells are
@@ -63,10 +82,6 @@ class FieldGrid : public IFieldTriangles {
         std::int32_t FirstX = 0, FirstY = 0, Width = 0, Height = 0;
         std::vector<std::int32_t> CellStart{0};
         std::vector<std::int32_t> Items;
-
-        std::int32_t Count() const { return static_cast<std::int32_t>(Ground.size()); }
-        FieldPoint Corner(std::int32_t triangle, int corner) const;
-        void SortIntoCells();
     };
     using TilePointer = std::shared_ptr<const Tile>;
     using TileList = std::vector<TilePointer>;
@@ -76,15 +91,24 @@ class FieldGrid : public IFieldTriangles {
     static CellRange CellsOf(const FieldBox& box);
     template <class F> static void ForEachItem(const Tile& tile, const CellRange& cells, F f);
 
-    TilePointer Find(const std::string& name) const;
+    TrianglesPointer Find(const std::string& name) const;
+    // Puts a tile into _prepared. Afterwards, `tile` is the one that had to make room, or null. Lock the
+    // mutex before, and destroy `tile` after unlocking it, because that takes time.
+    void KeepPrepared(TilePointer& tile);
+    // Removes the tile with these triangles from _prepared and returns it. Creates it if it is not there.
+    TilePointer TakePrepared(const TrianglesPointer& triangles);
     void Publish();  // makes a change of _active visible to the physics thread
     const TileList& ActiveTiles();
-    TilePointer TileOf(std::int32_t id);  // returns the tile that has the triangle, or nullptr
+    TrianglesPointer TrianglesWith(std::int32_t id);  // returns nullptr if there is no triangle with this id
 
-    mutable std::mutex _mutex;  // protects _byName, _byFirst, _next and _published
-    std::map<std::string, TilePointer> _byName;
-    TileList _byFirst;                    // all tiles, in the order of their ids
-    std::atomic<std::int32_t> _next = 0;  // the next free triangle id
+    mutable std::mutex _mutex;  // protects _byName, _byFirst, _next, _prepared and _published
+    std::map<std::string, TrianglesPointer> _byName;
+    std::vector<TrianglesPointer> _byFirst;  // all tiles, in the order of their ids
+    std::atomic<std::int32_t> _next = 0;     // the next free triangle id
+    // The latest tiles that were prepared and are not active yet. Some never will be, because the player has
+    // turned round, so there are at most 5 x 5 of them.
+    std::array<TilePointer, 25> _prepared;
+    std::size_t _preparedCount = 0;  // how often a tile has been put into _prepared
 
     TileList _active;  // only for the thread that calls Activate and Deactivate
     // A copy of _active for the physics thread, and a number that changes with it.
@@ -94,8 +118,10 @@ class FieldGrid : public IFieldTriangles {
     // Only for the physics thread: its copy of _published, and data of the current query.
     std::shared_ptr<const TileList> _seenTiles = _published;
     std::uint32_t _seenNumber = 0;
-    std::vector<std::int32_t> _lastQuery;  // by triangle id: number of the last query that found the triangle
-    std::int32_t _query = 0;               // number of the current query
+    // For each triangle of the active tiles, in the order of _seenTiles: number of the last query that found
+    // it.
+    std::vector<std::int32_t> _lastQuery;
+    std::int32_t _query = 0;  // number of the current query
 
     FieldPoint _from, _to;
     float _cos = 1, _sin = 0;

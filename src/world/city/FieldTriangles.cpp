@@ -147,7 +147,7 @@ std::string FieldTriangles::Area(const std::string& tile) {
 // ---- Tiles
 
 void FieldTriangles::Prepare(const std::string& name, const KqfTile* tile) {
-    if (Grid.Has(name)) return;
+    if (Grid.Prepare(name)) return;  // the tile has been read before
     const std::string path = "field/" + Area(name) + "/" + name;
     TriangleList list;
     bool hasFailed = false;

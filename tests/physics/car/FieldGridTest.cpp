@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/Errors.h"
+#include "standins/phone/HeapUse.h"
 
 namespace Velmora::Exact {
 namespace {
@@ -100,15 +101,44 @@ TEST(FieldGrid, RefusesTilesThatWouldNeedTooMuchMemory) {
     EXPECT_EQ(IdsIn(grid, {{0, 0, 0}, {most, most, most}}), (std::vector<std::int32_t>{0}));
 }
 
-// Several threads add tiles while one activates them and another one queries the grid.
+// On a long drive, the player sees hundreds of tiles. Only their triangles must stay in memory.
+TEST(FieldGrid, KeepsOnlyTheTrianglesOfTilesThatThePlayerHasLeft) {
+    constexpr int tiles = 200, rows = 30;
+    FieldGrid grid;
+    const auto visit = [&grid](int tile) {
+        std::vector<float> corners;
+        corners.reserve(9 * rows * rows);
+        for (int i = 0; i < rows * rows; ++i) {
+            const float x = 4 * static_cast<float>(tile * rows + i % rows);
+            const float y = 4 * static_cast<float>(i / rows);
+            corners.insert(corners.end(), {x, y, 0, x + 4, y, 0, x, y + 4, 0});
+        }
+        const std::string name = std::to_string(tile);
+        if (!grid.Prepare(name)) grid.Add(name, corners, std::vector<bool>(rows * rows, true));
+        grid.Activate(name);
+        const std::size_t found =
+            IdsIn(grid, Around(4.0f * static_cast<float>(tile * rows) + 2, 2, 1)).size();
+        grid.Deactivate(name);
+        return found;
+    };
+    visit(tiles);
+    const std::int64_t before = Testing::HeapUse::BytesInUse;
+    for (int tile = 0; tile < tiles; ++tile) visit(tile);
+    EXPECT_LT((Testing::HeapUse::BytesInUse - before) / (tiles * rows * rows), 40) << "bytes per triangle";
+    EXPECT_GT(visit(0), 0u);  // the ground is there again when the player comes back
+}
+
+// Several threads add and prepare tiles while one activates them and another one queries the grid.
 TEST(FieldGrid, CanBeQueriedWhileOtherThreadsChangeIt) {
     constexpr int workers = 3, tilesEach = 200;
     FieldGrid grid;
     std::vector<std::jthread> threads;
     for (int w = 0; w < workers; ++w)
         threads.emplace_back([&, w] {
-            for (int i = 0; i < tilesEach; ++i)
+            for (int i = 0; i < tilesEach; ++i) {
                 grid.Add(std::to_string(i * workers + w), SmallTriangle, {true});
+                grid.Prepare(std::to_string(i));  // may be active now, or not exist yet
+            }
         });
     threads.emplace_back([&] {
         for (int i = 0; i < workers * tilesEach; ++i) {
