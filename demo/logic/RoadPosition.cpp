@@ -54,16 +54,17 @@ RoadPosition RoadPosition::Ahead(float metres) const {
 }
 
 RoadPosition RoadPosition::Behind(float metres) const {
+    constexpr float junction = 100;  // metres; the end of a way is at most this far from the next one
     RoadPosition position = *this;
     position.Distance -= metres;
     while (position.Distance < 0) {
-        const auto leadsHere = [this, &position](const auto& way) {
-            return way.Length > 0 && NextWay(*Roads, way) == position.Way;
-        };
-        const auto before = std::ranges::find_if(Roads->Ways, leadsHere);
-        if (before == Roads->Ways.end()) return {Roads, position.Way, 0};
-        position.Way = &*before;
-        position.Distance += before->Length;
+        const auto ways = Roads->WaysNear(position.Way->At(0).first, junction);
+        const auto before = std::ranges::find_if(ways, [this, &position](const auto* way) {
+            return way->Length > 0 && NextWay(*Roads, *way) == position.Way;
+        });
+        if (before == ways.end()) return {Roads, position.Way, 0};
+        position.Way = *before;
+        position.Distance += position.Way->Length;
     }
     return position;
 }
