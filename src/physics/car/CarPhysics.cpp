@@ -98,7 +98,8 @@ CarPhysics::Movement CarPhysics::LastMovement(Address body) {
     Movement movement;
     for (std::size_t i = 0; i < movement.After.size(); ++i)
         movement.After[i] = static_cast<float>(present.m[i / 4][i % 4]);
-    // PlaceCar makes the previous position the same as the new one. A tick does not change it.
+    // PlaceCar copies the body's new position to PrevPosition, and ticks only change Position. So both are
+    // the same if no tick has moved the body since then.
     const Vec3 previous = PrevPositionOf(_cpu, simulated);
     const bool wasPlaced = previous.x == position.x && previous.y == position.y && previous.z == position.z;
     if (wasPlaced)
