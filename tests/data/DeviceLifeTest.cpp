@@ -10,6 +10,7 @@
 #include <functional>
 #include <future>
 #include <memory>
+#include <thread>
 
 #include "base/Errors.h"
 #include "base/Random.h"
@@ -157,6 +158,23 @@ TEST_F(DeviceLife, DoesNotMistakeAPatchedPackForTheServersPack) {
     Files::Delete(Device.LooseFolder() + "/cars.txt");
     Start();
     ExpectAll("after a second first run");
+}
+
+// Otherwise, the packs would arrive so slowly over a slow connection that the app would stop using the CDN.
+TEST_F(DeviceLife, DownloadsALargeListAfterItsPack) {
+    for (int i = 0; i < 1000; ++i) City[fmt::format("field/kr/{:040}.zvt", i)] = {1};
+    Publish("one");
+    std::atomic<bool> hasPack = false, isListEarly = false;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
+        if (path == "/paks/field_kr.pak") {
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));
+            hasPack = true;
+        }
+        if (path == "/paks/field_kr.list") isListEarly = !hasPack;
+    });
+    Start();
+    EXPECT_TRUE(hasPack);
+    EXPECT_FALSE(isListEarly);
 }
 
 TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
