@@ -166,34 +166,44 @@ TEST_F(DataCdnRun, RepeatsRequestsThatWereSentAheadIfTheConnectionEnds) {
     });
 }
 
-TEST_F(DataCdnRun, SendsNoMoreRequestsAheadIfTheirResponsesAreLost) {
+TEST_F(DataCdnRun, SendsRequestsAheadOnlyToAServerThatRespondsToThem) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
         // Static, because the server's threads may still wait for it when this function has ended.
         static std::atomic<bool> isOver = false;
         Demo::DataServer::FileMap files;
-        for (char name = 'a'; name <= 'h'; ++name) files[{name}] = ByteBuffer(100, name);
+        for (char name = 'a'; name <= 'x'; ++name) files[{name}] = ByteBuffer(100, name);
         server.Publish(files, "two");
-        for (const bool isSilent : {false, true}) {
-            // For these files, the CDN sends a response without a length, so that the next response cannot be
-            // found. Or it does not respond to the first request.
-            const std::string faulty = isSilent ? "b" : "bdf";
-            std::atomic<bool> isFirst = true;
-            server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
-                if (faulty.find(path.back()) == faulty.npos) return;
-                if (!isSilent)
-                    response.Head = "HTTP/1.1 404 Not here\r\n\r\n";
-                else if (isFirst.exchange(false))
-                    isOver.wait(false);
+        std::atomic<bool> isFirstJ = true, isFirstT = true;
+        server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
+            const char name = path.back();
+            // Without a length, the next response cannot be found.
+            if (name == 'b' || name == 'd' || name == 'f') response.Head = "HTTP/1.1 404 Not here\r\n\r\n";
+            if ((name == 'j' && isFirstJ.exchange(false)) || (name == 't' && isFirstT.exchange(false)))
+                isOver.wait(false);
+        });
+        struct Case {
+            std::string Names;
+            bool SendsAhead;  // whether the line still does so in the end
+            const char* What;
+        };
+        std::vector<std::jthread> lines;  // at the same time, because a silent server costs 15 s
+        for (const Case& c :
+             {Case{"abcdefgh", false, "responses without a length"},
+              Case{"ijklmnop", false, "silent from the first request that was followed by others"},
+              Case{"qrstuvwx", true, "silent only after it has responded to requests that were sent ahead"}})
+            lines.emplace_back([&, c] {
+                DataCdn::Line line(server.Address());
+                const auto request = [&](char name) {
+                    line.Request({name}, KeyOf({name}, files.at({name})), 100);
+                };
+                for (auto next = c.Names.begin(); next != c.Names.end(); line.ReadResponse())
+                    for (; next != c.Names.end() && line.HasRoom(); ++next) request(*next);
+                while (line.ReadResponse()) {
+                }
+                request(c.Names[0]);
+                EXPECT_EQ(line.HasRoom(), c.SendsAhead) << c.What;
             });
-            DataCdn::Line line(server.Address());
-            for (auto next = files.begin(); next != files.end(); line.ReadResponse())
-                for (; next != files.end() && line.HasRoom(); ++next)
-                    line.Request(next->first, KeyOf(next->first, next->second), 100);
-            while (line.ReadResponse()) {
-            }
-            line.Request("a", KeyOf("a", files["a"]), 100);
-            EXPECT_FALSE(line.HasRoom()) << (isSilent ? "silent" : "no length");
-        }
+        lines.clear();
         isOver = true;
         isOver.notify_all();
     });

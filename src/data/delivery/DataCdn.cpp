@@ -226,11 +226,11 @@ std::optional<DataCdn::Line::Response> DataCdn::Line::ReadResponse() {
             const auto broken = std::exchange(_connection, std::nullopt);
             // This may not be a fault: a server may close a connection at any time after a response, and some
             // do so because they have received further requests. So repeat this request alone, and send fewer
-            // ahead from now on. Send none ahead if the CDN fell silent: it may ignore such requests, and
-            // each further try would take 15 s.
+            // ahead from now on. Send none ahead if the CDN fell silent and has never responded to such a
+            // request: it may ignore them, and each further try would take 15 s.
             if (broken && broken->HasResponded) {
                 const bool isSilent = dynamic_cast<const TimeoutException*>(&error) != nullptr;
-                if (broken->Sent > 1) _mostRequests = isSilent ? 1 : _mostRequests / 2;
+                if (broken->Sent > 1) _mostRequests = isSilent && !_answersAhead ? 1 : _mostRequests / 2;
                 continue;
             }
             Bad(_files.front().Key, error.what());
@@ -250,6 +250,7 @@ DataCdn::Line::Response DataCdn::Line::TryToReadResponse() {
     for (std::size_t& sent = _connection->Sent; sent < std::min(_files.size(), MostRequests()); ++sent) {
         const std::string url = base + "/" + _files[sent].Key;
         stream.Send(RequestHead(ParseAddress(url).value(), "Connection: keep-alive\r\n"));
+        _files[sent].IsSentAhead = sent > 0;
     }
     const std::int64_t size = _files.front().Size;
     const HttpHead head = stream.ReadHead(HeadLimits);
@@ -276,6 +277,7 @@ DataCdn::Line::Response DataCdn::Line::TryToReadResponse() {
     }
     --_connection->Sent;
     _connection->HasResponded = true;
+    _answersAhead |= _files.front().IsSentAhead;
     if (closes) _connection.reset();
     return response;
 }

@@ -101,6 +101,7 @@ class DataCdn {
         struct File {
             std::string Path, Key;
             std::int64_t Size;
+            bool IsSentAhead = false;  // the request was sent before the response to the previous one arrived
         };
         struct Connection {
             HttpStream Stream;
@@ -118,6 +119,7 @@ class DataCdn {
         std::deque<File> _files;  // requested files that have not arrived yet, the oldest first
         std::optional<Connection> _connection;
         std::size_t _mostRequests = 8;
+        bool _answersAhead = false;  // whether the CDN has ever responded to a request that was sent ahead
     };
 };
 
