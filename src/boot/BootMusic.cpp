@@ -19,7 +19,12 @@ using namespace Platform;
 static Ref<BootMusic> playing;
 static bool isOver = false;
 
-// The volume that the player has chosen, or 0 if music is off.
+// The volume of all sounds that the player has chosen.
+static float ChosenMasterVolume() {
+    return std::clamp(Preferences::Float("set_master", 8) * 0.125f, 0.0f, 1.25f);
+}
+
+// The volume of the music that the player has chosen, or 0 if music is off.
 static float ChosenVolume() {
     return Preferences::Float("set_musOn", 1) > 0.5f ? Preferences::Float("set_mus", 7) / 10 : 0;
 }
@@ -34,7 +39,7 @@ void BootMusic::Begin() {
         isOver = true;
         return;
     }
-    Listener::SetVolume(std::clamp(Preferences::Float("set_master", 8) * 0.125f, 0.0f, 1.25f));
+    Listener::SetVolume(ChosenMasterVolume());
     if (!Listener::Find()) {
         const auto ear = SceneObject::Create("Ear");
         ear->SurviveLoads();
@@ -46,6 +51,7 @@ void BootMusic::Begin() {
     playing = object->Add<BootMusic>();
     playing->_source = source;
     playing->_volume = ChosenVolume();
+    playing->_masterVolume = Listener::Volume();
     source->Clip = clip;
     source->Loops = true;
     source->Volume = playing->_volume;
@@ -79,8 +85,12 @@ void BootMusic::Update() {
     }
     if (Time::Real() < _nextCheck) return;
     _nextCheck = Time::Real() + 0.5;
-    // If the disk could not read the preferences at first, their values are only known now.
+    // If the disk could not read the preferences at first, their values are only known now. Only set the
+    // master volume if its preference has changed, because the game may have set another one in the meantime.
     _source->Volume = _volume = ChosenVolume();
+    const float masterVolume = ChosenMasterVolume();
+    if (masterVolume != _masterVolume) Listener::SetVolume(masterVolume);
+    _masterVolume = masterVolume;
     if (!SceneObject::Find("Bgm")) return;
     _fadeSeconds = 0;
     Log::Info("boot music: the game's music is on - fading out");

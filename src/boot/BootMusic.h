@@ -33,7 +33,8 @@ class BootMusic : public Platform::Component {
 
   private:
     Platform::Ref<Platform::SoundSource> _source;
-    float _volume = 0;
+    float _volume = 0;        // of the music
+    float _masterVolume = 0;  // the last known value of its preference
     double _nextCheck = 0;    // when to look for the game's music again, as Time::Real()
     float _fadeSeconds = -1;  // how long the music has been fading out, or -1 if it is not fading
 };

@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/Files.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
 #include "platform/device/Preferences.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
 
@@ -50,6 +52,19 @@ TEST(BootMusicTest, HandsTheSongOverToTheGame) {
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));
         BootMusic::Begin();
         EXPECT_FALSE(SceneObject::Find("BootMusic"));
+    });
+}
+
+TEST(BootMusicTest, AppliesAMasterVolumeThatTheDiskCouldNotReadAtFirst) {
+    const Testing::TempFolder folder;
+    InFreshProcess([&folder] {
+        App::DataFolder = folder.Path;
+        Files::Replace(folder / "preferences.json", R"({"set_master": 0.0})");
+        Demo::DiskFaults::FailReads(1 << 30);
+        BeginSilentMusic();
+        EXPECT_EQ(Listener::Volume(), 1);
+        Demo::DiskFaults::FailReads(0);
+        EXPECT_TRUE(Testing::RunUntil([] { return Listener::Volume() == 0; }));
     });
 }
 
