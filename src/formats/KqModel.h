@@ -6,6 +6,7 @@
 #include <functional>
 #include <optional>
 #include <span>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -42,6 +43,7 @@ class KqModel {
     static std::optional<KqModel> ReadObject(ObjectStream& in);
     static constexpr std::uint32_t ClassId(std::string_view name) { return ObjectStream::ClassId(name); }
 
+    std::string Path;  // its file in the game data; Load leaves this empty
     std::vector<Part> Parts;
     // The points at which wheels, lamps and other things are attached. The first number is the kind of thing.
     std::vector<std::pair<int, Platform::Vec3>> Mounts;

@@ -203,6 +203,23 @@ TEST_F(CarBuildTest, ForgetsPreparedModelsAfterTheBuild) {
     EXPECT_THROW(CarBuilder::Model(fineFile), InvalidDataException);
 }
 
+// Many players drive the same model, each with paints and parts of their own.
+TEST_F(CarBuildTest, KeepsEqualMeshesOfSeveralCarsInMemoryOnlyOnce) {
+    const auto first = Build(0), second = Build(0);
+    const auto meshes = [](const CarBuilder::Built& car) {
+        std::vector<std::uint64_t> ids;
+        for (const auto& renderer : car.Root->GetAll<MeshRenderer>())
+            ids.push_back(renderer->Shape->ContentId());
+        return ids;
+    };
+    EXPECT_EQ(meshes(first), meshes(second));
+    const std::vector<std::uint64_t> ids = meshes(first);
+    // The body, the lights, the wheels, and the pieces of three doors are different meshes.
+    EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), 6u);
+    Destroy(first.Root);
+    Destroy(second.Root);
+}
+
 TEST_F(CarBuildTest, MovesTheDoorsOfEachCopySeparately) {
     const auto parent = SceneObject::Create("garage");
     const auto a = CarCatalog::Clone("roadster", red, parent);

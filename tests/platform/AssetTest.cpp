@@ -5,7 +5,7 @@
 #include <array>
 
 #include "platform/assets/Material.h"
-#include "platform/assets/Mesh.h"
+#include "platform/assets/MeshCache.h"
 #include "platform/assets/Resources.h"
 
 namespace Velmora::Platform {
@@ -80,6 +80,33 @@ TEST(MeshTest, ReadsInterleavedBuffers) {
     mesh->SetSubMeshes(std::array{SubMesh{.IndexCount = 6, .BaseVertex = 1}});
     // The second triangle needs vertex 4, which does not exist.
     EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{1, 2, 3}));
+}
+
+TEST(MeshTest, SharesTheMemoryOfCachedMeshesUntilOneOfThemIsChanged) {
+    MeshCache cache;
+    const std::vector<Vec3> square{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}}, dented{{0, 0, 0}, {0, 1, 0}, {9, 9, 9}};
+    const auto get = [&] {
+        return cache.Get("door", [&] {
+            const auto mesh = Make<Mesh>();
+            mesh->SetPositions(square);
+            mesh->ComputeBounds();
+            return mesh;
+        });
+    };
+    auto first = get(), second = get();
+    EXPECT_EQ(first->ContentId(), second->ContentId());
+    EXPECT_EQ(first->Box, second->Box);
+    first->SetPositions(dented);
+    EXPECT_EQ(second->Positions(), square);
+    second->SetPositions(dented);  // now the only mesh with this content
+    first = get();
+    EXPECT_EQ(first->Positions(), square);
+    second = get();
+    Destroy(first);
+    EXPECT_EQ(second->Positions(), square);
+    const auto memory = second->ContentLifetime();
+    second = nullptr;
+    EXPECT_TRUE(memory.expired());
 }
 
 // ---- Textures

@@ -9,7 +9,6 @@
 #include "car/tables/CarFlags.h"
 #include "car/tables/TextTable.h"
 #include "formats/Mats.h"
-#include "formats/MeshBuild.h"
 #include "platform/core/Perf.h"
 
 namespace Velmora::World {
@@ -248,13 +247,13 @@ void CarAssembly::AddModels() {
         const auto isFixed = [this](const KqModel::Submesh& submesh) {
             return !_moving.contains({submesh.Slot, submesh.Part});
         };
-        CarBuilder::Add(_result.Root, part.Name, MeshBuild::FromModel(*part.Model, isFixed, {}), *part.Model,
+        CarBuilder::Add(_result.Root, part.Name, CarBuilder::MeshOf(*part.Model, isFixed), *part.Model,
                         part.Material);
     }
     if (_order.Lod != 1) return;
     for (const Part& part : PartsWithModel())
         if (const auto finest = Model(part, 0); finest && finest != part.Model) {
-            const auto mesh = MeshBuild::FromModel(*finest);
+            const auto mesh = CarBuilder::MeshOf(*finest);
             _result.Far.push_back({part.Name, mesh, MaterialsOf(*mesh, *finest, part.Material)});
         }
 }
@@ -289,7 +288,7 @@ void CarAssembly::AddMovingPieces() {
         };
         for (const Part& part : PartsWithModel()) {
             if (std::ranges::none_of(part.Model->Submeshes, belongsToPiece)) continue;
-            const auto mesh = MeshBuild::FromModel(*part.Model, belongsToPiece, piece->Pivot);
+            const auto mesh = CarBuilder::MeshOf(*part.Model, belongsToPiece, piece->Pivot);
             CarBuilder::Add(object, part.Name, mesh, *part.Model, part.Material);
         }
         carParts->Add(slot, index, object, *piece);

@@ -238,6 +238,13 @@ class CarBuilder {
     // are used instead. Call this on a worker thread.
     static void ReadModels(ReservedModels& reserved, const std::vector<std::string>& paths,
                            const std::string& body, const std::string& fullBody);
+
+    using Filter = std::function<bool(const KqModel::Submesh&)>;
+    // Makes the same mesh as MeshBuild::FromModel. Meshes of the same model file use the same memory, until
+    // one of them is changed.
+    static Platform::Asset<Platform::Mesh> MeshOf(
+        const KqModel& model, const Filter& keep = [](const auto&) { return true; },
+        const Platform::Vec3& pivot = {});
 };
 
 // Models that were read for a build which has not happened yet. The destructor drops the models in Paths.

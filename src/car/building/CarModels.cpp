@@ -10,6 +10,8 @@
 #include "base/Forever.h"
 #include "base/Once.h"
 #include "car/building/CarBuilder.h"
+#include "formats/MeshBuild.h"
+#include "platform/assets/MeshCache.h"
 
 namespace Velmora::World {
 
@@ -20,7 +22,11 @@ struct PreparedModel {
     Once<CarBuilder::ModelRef> Model;
 
     CarBuilder::ModelRef Read(const std::string& path) {
-        return Model.Get([&path] { return std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(path))); });
+        return Model.Get([&path] {
+            const auto model = std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(path)));
+            model->Path = path;
+            return model;
+        });
     }
 };
 // The keys are paths of model files.
@@ -102,6 +108,14 @@ void CarBuilder::ReadModels(ReservedModels& reserved, const std::vector<std::str
         if (model && path == body) lacksMounts = model->Mounts.empty();
     }
     if (lacksMounts && std::ranges::find(paths, fullBody) == paths.end()) read(fullBody);
+}
+
+Platform::Asset<Platform::Mesh> CarBuilder::MeshOf(const KqModel& model, const Filter& keep,
+                                                   const Platform::Vec3& pivot) {
+    static auto& cache = Forever<Platform::MeshCache>();
+    std::string key = fmt::format("{} {} {} {} ", model.Path, pivot.X, pivot.Y, pivot.Z);
+    for (const KqModel::Submesh& submesh : model.Submeshes) key += keep(submesh) ? '+' : '-';
+    return cache.Get(key, [&] { return MeshBuild::FromModel(model, keep, pivot); });
 }
 
 }  // namespace Velmora::World

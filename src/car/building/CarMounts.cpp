@@ -10,7 +10,6 @@
 #include "car/tables/CarFlags.h"
 #include "effects/PortPoint.h"
 #include "formats/Mats.h"
-#include "formats/MeshBuild.h"
 #include "scenes/EffectScene.h"
 
 namespace Velmora::World {
@@ -61,7 +60,7 @@ void CarBuilder::AddWheels(Built& car, const KqModel& body, int wheelId) {
         Log::Warning(fmt::format("wheel {}: {}", wheelId, error.what()));
         return AddWheels(car, body, wheelId);
     }
-    const auto mesh = MeshBuild::FromModel(*model);
+    const auto mesh = MeshOf(*model);
     TextureAsset image = GameData::Png(files.Folder + "/" + files.Names.Tex + ".png");
     if (!image) image = GameData::Png("wheels/default/default.png");
     const MaterialAsset material = CarCubes::Paint(WheelAtlas(image), 0);
@@ -159,7 +158,7 @@ void CarBuilder::AddLamp(const Built& car, const std::vector<ModelRef>& models, 
     } catch (const std::exception& error) {
         return Log::Warning(fmt::format("lamp {}: {}", lampId, error.what()));
     }
-    const auto mesh = MeshBuild::FromModel(*model);
+    const auto mesh = MeshOf(*model);
     const TextureAsset image = GameData::Png("lamps/" + ToLower(row->Tex) + ".png");
     const MaterialAsset material =
         image ? CarCubes::Paint(LampAtlas(image, mesh->Uv0()), 0) : Mats::Standard();

@@ -5,64 +5,79 @@
 
 namespace Velmora::Platform {
 
+std::uint64_t Mesh::Content::NewId() {
+    static std::uint64_t last = 0;
+    return ++last;
+}
+
+Mesh::Content& Mesh::Change(std::size_t buffer) {
+    if (_content.use_count() > 1) {
+        _content = std::make_shared<Content>(*_content);
+        _content->Id = Content::NewId();
+    }
+    _content->LastChanges[buffer] = ++_content->Changes;
+    return *_content;
+}
+
 void Mesh::Clear() {
-    ++_changes;
-    _vertexCount = 0;
-    for (ByteBuffer& buffer : _buffers) buffer.clear();
-    _columns.clear();
-    _indices.clear();
-    _indexBytes = 4;
-    _subMeshes.clear();
+    Content& content = Change(IndexBuffer);
+    content.VertexCount = 0;
+    for (ByteBuffer& buffer : content.Buffers) buffer.clear();
+    content.LastChanges.fill(content.Changes);
+    content.Columns.clear();
+    content.IndexBytes = 4;
+    content.SubMeshes.clear();
 }
 
 // ---- Filling the mesh field by field
 
 void Mesh::SetField(VertexPart part, std::size_t count, std::span<const std::byte> bytes) {
-    ++_changes;
     const auto buffer = static_cast<std::size_t>(part.Field);
+    Content& content = Change(buffer);
     const auto* from = reinterpret_cast<const std::uint8_t*>(bytes.data());
-    _buffers[buffer].assign(from, from + bytes.size());
-    std::erase_if(_columns, [&](const Column& column) { return column.Part.Field == part.Field; });
-    _columns.push_back({part, buffer, 0, part.Size()});
-    if (part.Field == VertexField::Position) _vertexCount = static_cast<int>(count);
+    content.Buffers[buffer].assign(from, from + bytes.size());
+    std::erase_if(content.Columns, [&](const Column& column) { return column.Part.Field == part.Field; });
+    content.Columns.push_back({part, buffer, 0, part.Size()});
+    if (part.Field == VertexField::Position) content.VertexCount = static_cast<int>(count);
 }
 
 // The indices of all sub-meshes are stored one after the other, so those of later sub-meshes move.
 void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh) {
-    if (_indexBytes != 4)
+    if (_content->IndexBytes != 4)
         throw InvalidOperationException("clear the mesh before its triangles are set one by one");
-    ++_changes;
-    while (_subMeshes.size() <= subMesh)
-        _subMeshes.push_back({.IndexStart = static_cast<int>(_indices.size() / 4)});
-    SubMesh& own = _subMeshes[subMesh];
+    Content& content = Change(IndexBuffer);
+    ByteBuffer& all = content.Buffers[IndexBuffer];
+    while (content.SubMeshes.size() <= subMesh)
+        content.SubMeshes.push_back({.IndexStart = static_cast<int>(all.size() / 4)});
+    SubMesh& own = content.SubMeshes[subMesh];
     const int growth = static_cast<int>(indices.size()) - own.IndexCount;
-    const auto end = _indices.begin() + 4 * (own.IndexStart + own.IndexCount);
+    const auto end = all.begin() + 4 * (own.IndexStart + own.IndexCount);
     if (growth > 0)
-        _indices.insert(end, static_cast<std::size_t>(4 * growth), 0);
+        all.insert(end, static_cast<std::size_t>(4 * growth), 0);
     else
-        _indices.erase(end + 4 * growth, end);
+        all.erase(end + 4 * growth, end);
     if (!indices.empty())
-        std::memcpy(&_indices[static_cast<std::size_t>(4 * own.IndexStart)], indices.data(),
-                    indices.size_bytes());
+        std::memcpy(&all[static_cast<std::size_t>(4 * own.IndexStart)], indices.data(), indices.size_bytes());
     own.IndexCount += growth;
-    own.VertexCount = _vertexCount;
-    for (std::size_t i = subMesh + 1; i < _subMeshes.size(); ++i) _subMeshes[i].IndexStart += growth;
+    own.VertexCount = content.VertexCount;
+    for (std::size_t i = subMesh + 1; i < content.SubMeshes.size(); ++i)
+        content.SubMeshes[i].IndexStart += growth;
 }
 
 // ---- Filling the mesh with whole buffers
 
 void Mesh::SetVertexLayout(int vertexCount, std::span<const VertexPart> layout) {
-    ++_changes;
-    _vertexCount = vertexCount;
-    _columns.clear();
+    Content& content = Change(Interleaved);
+    content.VertexCount = vertexCount;
+    content.Columns.clear();
     std::size_t stride = 0;
     for (const VertexPart& part : layout) stride += part.Size();
     std::size_t offset = 0;
     for (const VertexPart& part : layout) {
-        _columns.push_back({part, Interleaved, offset, stride});
+        content.Columns.push_back({part, Interleaved, offset, stride});
         offset += part.Size();
     }
-    _buffers[Interleaved].resize(stride * static_cast<std::size_t>(vertexCount));
+    content.Buffers[Interleaved].resize(stride * static_cast<std::size_t>(vertexCount));
 }
 
 static void Write(ByteBuffer& buffer, std::size_t offset, std::span<const std::uint8_t> bytes) {
@@ -72,65 +87,57 @@ static void Write(ByteBuffer& buffer, std::size_t offset, std::span<const std::u
 }
 
 void Mesh::WriteVertices(std::size_t offset, std::span<const std::uint8_t> bytes) {
-    ++_changes;
-    Write(_buffers[Interleaved], offset, bytes);
+    Write(Change(Interleaved).Buffers[Interleaved], offset, bytes);
 }
 
 void Mesh::SetIndexLayout(int indexCount, int bytesEach) {
-    ++_changes;
-    _indexBytes = bytesEach;
-    _indices.resize(static_cast<std::size_t>(indexCount) * static_cast<std::size_t>(bytesEach));
+    Content& content = Change(IndexBuffer);
+    content.IndexBytes = bytesEach;
+    content.Buffers[IndexBuffer].resize(static_cast<std::size_t>(indexCount) *
+                                        static_cast<std::size_t>(bytesEach));
 }
 
 void Mesh::WriteIndices(std::size_t offset, std::span<const std::uint8_t> bytes) {
-    ++_changes;
-    Write(_indices, offset, bytes);
+    Write(Change(IndexBuffer).Buffers[IndexBuffer], offset, bytes);
 }
 
 void Mesh::SetSubMeshes(std::span<const SubMesh> subMeshes) {
-    ++_changes;
-    _subMeshes.assign(subMeshes.begin(), subMeshes.end());
+    Change(IndexBuffer).SubMeshes.assign(subMeshes.begin(), subMeshes.end());
 }
 
 void Mesh::OnDataCopied() {
-    if (!_isKept) FreeBuffers();
-}
-
-void Mesh::FreeData() {
-    Clear();
-    FreeBuffers();
-}
-
-void Mesh::FreeBuffers() {
+    if (_isKept || _content.use_count() > 1) return;
     // clear() would not free the memory.
-    for (ByteBuffer& buffer : _buffers) buffer = ByteBuffer();
-    _indices = ByteBuffer();
+    for (ByteBuffer& buffer : _content->Buffers) buffer = ByteBuffer();
 }
+
+void Mesh::FreeData() { _content = std::make_shared<Content>(); }
 
 void Mesh::Restore() {
-    if (_isKept || !_indices.empty() || !Recreate) return;
-    const Asset<Mesh> copy = Recreate();
-    if (!copy || copy->_indices.empty())
+    if (_isKept || !Indices().empty() || !Recreate) return;
+    const Asset<Mesh> mesh = Recreate();
+    if (!mesh || mesh->Indices().empty())
         throw InvalidDataException("the data of " + Name + " do not come again");
-    _buffers = std::move(copy->_buffers);
-    _indices = std::move(copy->_indices);
-    ++_changes;
+    _content->Buffers = mesh->_content->Buffers;  // also restores the copies of this mesh
+    _content->LastChanges.fill(++_content->Changes);
 }
 
 // ---- Reading the mesh
 
 // Returns nullptr if the field does not have a value for every vertex.
 const Mesh::Column* Mesh::Find(VertexField field) const {
-    const auto column = std::ranges::find(_columns, field, [](const Column& c) { return c.Part.Field; });
-    if (column == _columns.end() || _vertexCount == 0) return nullptr;
-    const std::size_t needed =
-        column->Stride * static_cast<std::size_t>(_vertexCount - 1) + column->Offset + column->Part.Size();
-    return needed <= _buffers[column->Buffer].size() ? &*column : nullptr;
+    const Content& content = *_content;
+    const auto column =
+        std::ranges::find(content.Columns, field, [](const Column& c) { return c.Part.Field; });
+    if (column == content.Columns.end() || content.VertexCount == 0) return nullptr;
+    const std::size_t needed = column->Stride * static_cast<std::size_t>(content.VertexCount - 1) +
+                               column->Offset + column->Part.Size();
+    return needed <= content.Buffers[column->Buffer].size() ? &*column : nullptr;
 }
 
 std::vector<Mesh::Column> Mesh::Columns() const {
     std::vector<Column> whole;
-    for (const Column& column : _columns)
+    for (const Column& column : _content->Columns)
         if (Find(column.Part.Field)) whole.push_back(column);
     return whole;
 }
@@ -138,8 +145,8 @@ std::vector<Mesh::Column> Mesh::Columns() const {
 template <class T> std::vector<T> Mesh::Read(VertexField field) const {
     const Column* column = Find(field);
     if (!column) return {};
-    std::vector<T> values(static_cast<std::size_t>(_vertexCount));
-    const std::uint8_t* from = _buffers[column->Buffer].data() + column->Offset;
+    std::vector<T> values(static_cast<std::size_t>(VertexCount()));
+    const std::uint8_t* from = _content->Buffers[column->Buffer].data() + column->Offset;
     const std::size_t count =
         std::min(static_cast<std::size_t>(column->Part.Count), sizeof(T) / sizeof(float));
     for (T& value : values) {
@@ -158,16 +165,17 @@ template std::vector<Vec3> Mesh::Read(VertexField) const;
 template std::vector<Colour> Mesh::Read(VertexField) const;
 
 std::uint32_t Mesh::IndexAt(std::size_t i) const {
-    return _indexBytes == 2 ? LoadLittle<std::uint16_t>(&_indices[2 * i])
-                            : LoadLittle<std::uint32_t>(&_indices[4 * i]);
+    const ByteBuffer& indices = _content->Buffers[IndexBuffer];
+    return IndexBytes() == 2 ? LoadLittle<std::uint16_t>(&indices[2 * i])
+                             : LoadLittle<std::uint32_t>(&indices[4 * i]);
 }
 
 // Calls use(a, b, c) with the vertex numbers of each triangle, except for triangles whose indices or vertices
 // are missing.
 template <class F> void Mesh::ForEachTriangle(std::size_t subMesh, F use) const {
-    if (subMesh >= _subMeshes.size()) return;
-    const SubMesh& own = _subMeshes[subMesh];
-    const std::int64_t count = static_cast<std::int64_t>(_indices.size()) / _indexBytes;
+    if (subMesh >= SubMeshes().size()) return;
+    const SubMesh& own = SubMeshes()[subMesh];
+    const std::int64_t count = static_cast<std::int64_t>(Indices().size()) / IndexBytes();
     for (std::int64_t i = own.IndexStart, end = i + own.IndexCount; i >= 0 && i + 3 <= std::min(end, count);
          i += 3) {
         std::array<std::uint32_t, 3> corners{};
@@ -175,7 +183,7 @@ template <class F> void Mesh::ForEachTriangle(std::size_t subMesh, F use) const 
         for (std::size_t k = 0; k < 3; ++k) {
             const std::int64_t vertex =
                 std::int64_t{IndexAt(static_cast<std::size_t>(i) + k)} + own.BaseVertex;
-            isWhole &= vertex >= 0 && vertex < _vertexCount;
+            isWhole &= vertex >= 0 && vertex < VertexCount();
             corners[k] = static_cast<std::uint32_t>(vertex);
         }
         if (isWhole) use(corners[0], corners[1], corners[2]);
@@ -197,7 +205,7 @@ void Mesh::AddTriangles(std::vector<std::uint32_t>& vertices, std::size_t subMes
 void Mesh::ComputeNormals() {
     const std::vector<Vec3> positions = Positions();
     std::vector<Vec3> normals(positions.size());
-    for (std::size_t i = 0; i < _subMeshes.size() && !positions.empty(); ++i)
+    for (std::size_t i = 0; i < SubMeshes().size() && !positions.empty(); ++i)
         ForEachTriangle(i, [&](std::uint32_t a, std::uint32_t b, std::uint32_t c) {
             const Vec3 normal = Cross(positions[b] - positions[a], positions[c] - positions[a]);
             for (const std::uint32_t corner : {a, b, c}) normals[corner] = normals[corner] + normal;

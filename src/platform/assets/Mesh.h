@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -28,6 +29,7 @@ struct VertexPart {
     bool IsBytes = false;
 
     std::size_t Size() const { return static_cast<std::size_t>(Count) * (IsBytes ? 1 : 4); }
+    bool operator==(const VertexPart&) const = default;
 };
 
 // A range of triangles that is drawn with a material of its own.
@@ -39,6 +41,8 @@ struct SubMesh {
     Bounds Box;
 };
 
+// A copy of a mesh (`Make<Mesh>(*mesh)`) uses the same memory as the original, until one of them is changed.
+// This is also true for graphics memory.
 class Mesh : public AssetThing {
   public:
     explicit Mesh(std::string name = "") : Name(std::move(name)) {}
@@ -47,7 +51,7 @@ class Mesh : public AssetThing {
     Bounds Box;  // cameras draw the mesh if they see this box; set it yourself or with ComputeBounds
     bool IsDynamic = false;  // tells the renderer that the mesh changes often
 
-    int VertexCount() const { return _vertexCount; }
+    int VertexCount() const { return _content->VertexCount; }
     void Clear();
 
     // ---- To fill the mesh field by field. The number of positions is the number of vertices. Other fields
@@ -79,8 +83,8 @@ class Mesh : public AssetThing {
         SetSubMeshes(std::span(subMeshes.begin(), subMeshes.size()));
     }
 
-    // Frees the main memory as soon as the renderer has copied the data. The mesh can then not be read any
-    // more, so do not use this for meshes with a MeshCollider.
+    // Frees the main memory as soon as the renderer has copied the data, unless a copy of the mesh uses it.
+    // The mesh can then not be read any more, so do not use this for meshes with a MeshCollider.
     void DropData() { _isKept = false; }
     // Makes the same mesh again. Set this on meshes whose data is dropped: a phone may take away the graphics
     // memory while another app is in front. If this throws an IoException, it is called again later.
@@ -96,7 +100,7 @@ class Mesh : public AssetThing {
     std::vector<Colour> Colours() const { return Read<Colour>(VertexField::Colour); }
     std::vector<Vec3> Uv0() const { return Read<Vec3>(VertexField::Uv0); }
     std::vector<Vec2> Uv1() const { return Read<Vec2>(VertexField::Uv1); }
-    const std::vector<SubMesh>& SubMeshes() const { return _subMeshes; }
+    const std::vector<SubMesh>& SubMeshes() const { return _content->SubMeshes; }
     // Three vertex numbers for each valid triangle.
     std::vector<std::uint32_t> Triangles(std::size_t subMesh = 0) const;
     // Appends three vertex numbers for each valid triangle to `vertices`.
@@ -108,38 +112,56 @@ class Mesh : public AssetThing {
     struct Column {
         VertexPart Part;
         std::size_t Buffer, Offset, Stride;
+
+        bool operator==(const Column&) const = default;
     };
     std::vector<Column> Columns() const;  // the fields that have a value for every vertex
-    std::span<const std::uint8_t> Vertices(std::size_t buffer) const { return _buffers.at(buffer); }
-    std::span<const std::uint8_t> Indices() const { return _indices; }
-    int IndexBytes() const { return _indexBytes; }
-    int Changes() const { return _changes; }  // grows whenever the renderer must copy the data again
-    void OnDataCopied();                      // the renderer calls this after it has copied the data
+    // There is a buffer for each field, one for interleaved vertices, and one for the indices.
+    static constexpr std::size_t Interleaved = VertexFields, IndexBuffer = Interleaved + 1;
+    std::span<const std::uint8_t> Vertices(std::size_t buffer) const { return _content->Buffers.at(buffer); }
+    std::span<const std::uint8_t> Indices() const { return Vertices(IndexBuffer); }
+    int IndexBytes() const { return _content->IndexBytes; }
+    int Changes() const { return _content->Changes; }  // grows whenever the renderer must copy data again
+    // Returns what Changes() was after the last change of a buffer. Sub-meshes count as a part of
+    // IndexBuffer.
+    int LastChange(std::size_t buffer) const { return _content->LastChanges.at(buffer); }
+    void OnDataCopied();  // the renderer calls this after it has copied the data
+    // A number that the mesh shares with its copies, as long as they use the same memory.
+    std::uint64_t ContentId() const { return _content->Id; }
+    // Expires when no mesh has this ContentId any more.
+    std::weak_ptr<const void> ContentLifetime() const { return _content; }
 
   private:
+    friend class MeshCache;
+
+    struct Content {
+        std::uint64_t Id = NewId();
+        int VertexCount = 0;
+        std::array<ByteBuffer, IndexBuffer + 1> Buffers;
+        std::vector<Column> Columns;
+        int IndexBytes = 4;
+        std::vector<SubMesh> SubMeshes;
+        int Changes = 0;
+        std::array<int, IndexBuffer + 1> LastChanges{};  // of each buffer
+
+        static std::uint64_t NewId();
+    };
+    // Returns the content, so that one of its buffers can be changed. If copies of the mesh use it, the mesh
+    // first gets a content of its own.
+    Content& Change(std::size_t buffer);
     void FreeData() override;
 
     template <class T> void SetField(VertexPart part, std::span<const T> values) {
         SetField(part, values.size(), std::as_bytes(values));
     }
     void SetField(VertexPart part, std::size_t count, std::span<const std::byte> bytes);
-    void FreeBuffers();
     const Column* Find(VertexField field) const;
     template <class T> std::vector<T> Read(VertexField field) const;
     std::uint32_t IndexAt(std::size_t i) const;
     template <class F> void ForEachTriangle(std::size_t subMesh, F use) const;
 
-    // There is one buffer for each field, and after them one for interleaved vertices.
-    static constexpr std::size_t Interleaved = VertexFields;
-
-    int _vertexCount = 0;
-    std::array<ByteBuffer, Interleaved + 1> _buffers;
-    std::vector<Column> _columns;
-    ByteBuffer _indices;
-    int _indexBytes = 4;
-    std::vector<SubMesh> _subMeshes;
+    std::shared_ptr<Content> _content = std::make_shared<Content>();
     bool _isKept = true;
-    int _changes = 0;
 };
 
 }  // namespace Velmora::Platform

@@ -15,7 +15,7 @@ void GlMeshes::FreeUnused() {
     Bind(0);
     std::erase_if(_entries, [](const auto& item) {
         const Entry& entry = item.second;
-        if (entry.Original) return false;
+        if (!entry.Lifetime.expired()) return false;
         entry.Delete();
         return true;
     });
@@ -27,9 +27,9 @@ void GlMeshes::Bind(GLuint array) {
 }
 
 GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t first, std::size_t last) {
-    Entry& entry = _entries[mesh.Id()];
+    Entry& entry = _entries[mesh.ContentId()];
     if (entry.Array == 0) {
-        entry.Original = &mesh;
+        entry.Lifetime = mesh.ContentLifetime();
         glGenVertexArrays(1, &entry.Array);
         glGenBuffers(static_cast<GLsizei>(entry.Buffers.size()), entry.Buffers.data());
     }

@@ -31,8 +31,8 @@ class GlMeshes {
 
   private:
     struct Entry {
-        Ref<Mesh> Original;
-        int Changes = -1;  // Mesh::Changes() at the time of the copy
+        std::weak_ptr<const void> Lifetime;  // Mesh::ContentLifetime()
+        int Changes = -1;                    // Mesh::Changes() at the time of the copy
         GLuint Array = 0;
         std::array<GLuint, 7> Buffers{};  // the vertex buffers of the mesh, and then the indices
         std::vector<Range> Ranges;        // one for each sub-mesh
@@ -43,7 +43,7 @@ class GlMeshes {
     void Upload(Entry& entry, Mesh& mesh);
     void UploadIndices(Entry& entry, const Mesh& mesh);
 
-    std::unordered_map<std::uint64_t, Entry> _entries;  // by the id of the mesh
+    std::unordered_map<std::uint64_t, Entry> _entries;  // by Mesh::ContentId()
     GLuint _bound = 0;
     // Memory for UploadIndices, which keeps it for the next mesh.
     std::vector<std::uint32_t> _indices;
