@@ -29,7 +29,7 @@
 
 // These functions replace OpenGL's. They also count how often they are called, or how much memory the last
 // texture needed.
-static int LinkedPrograms = 0, DrawCalls = 0;
+static int LinkedPrograms = 0, DrawCalls = 0, IndexCopies = 0;
 static std::int64_t TextureBytes = 0;
 extern "C" void GL_APIENTRY glLinkProgram(GLuint program) {
     static const auto link = reinterpret_cast<void (*)(GLuint)>(dlsym(RTLD_NEXT, "glLinkProgram"));
@@ -49,6 +49,11 @@ extern "C" void GL_APIENTRY glTexStorage3D(GLenum target, GLsizei levels, GLenum
         reinterpret_cast<decltype(&glTexStorage3D)>(dlsym(RTLD_NEXT, "glTexStorage3D"));
     TextureBytes = std::int64_t{4} * width * height * layers;
     create(target, levels, format, width, height, layers);
+}
+extern "C" void GL_APIENTRY glBufferData(GLenum target, GLsizeiptr size, const void* data, GLenum usage) {
+    static const auto copy = reinterpret_cast<decltype(&glBufferData)>(dlsym(RTLD_NEXT, "glBufferData"));
+    IndexCopies += target == GL_ELEMENT_ARRAY_BUFFER;
+    copy(target, size, data, usage);
 }
 
 namespace Velmora::Platform {
@@ -283,6 +288,22 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     Sun::OfScene->Shadows = ShadowKind::Hard;
     EXPECT_EQ(countDrawCalls(), 3 + 3);  // once more for the shadow map
     Destroy(root);
+}
+
+// The mesh of a walking person changes in every frame, but not its triangles.
+TEST_F(GlDrawingTest, CopiesTheTrianglesOfAMeshOnlyIfTheyMayHaveChanged) {
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(OneColour(Colour::White()));
+    const std::vector<Vec3> corners = Square->Positions();
+    Square->SetPositions(std::span(corners).first(3));  // makes the triangle at the last corner invalid
+    AddSquare(material);
+    ExpectNear(DrawAndReadPixel(28, 28), Colour::Black());
+    Square->SetPositions(corners);
+    ExpectNear(DrawAndReadPixel(28, 28), Colour::White());
+    IndexCopies = 0;
+    Square->SetPositions(std::vector<Vec3>(corners.size()));
+    ExpectNear(DrawAndReadPixel(28, 28), Colour::Black());
+    EXPECT_EQ(IndexCopies, 0);
 }
 
 TEST_F(GlDrawingTest, RestoresTexturesAfterTheGraphicsContextWasLost) {

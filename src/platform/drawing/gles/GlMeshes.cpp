@@ -43,23 +43,36 @@ GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t first, std::size_t last) 
 
 void GlMeshes::Upload(Entry& entry, Mesh& mesh) {
     const GLenum usage = mesh.IsDynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW;
+    for (std::size_t buffer = 0; buffer < Mesh::IndexBuffer; ++buffer) {
+        if (mesh.LastChange(buffer) <= entry.Changes) continue;
+        const auto bytes = mesh.Vertices(buffer);
+        glBindBuffer(GL_ARRAY_BUFFER, entry.Buffers[buffer]);
+        glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(bytes.size()), bytes.data(), usage);
+    }
+    if (std::vector<Mesh::Column> columns = mesh.Columns(); columns != entry.Columns) {
+        SetLayout(entry, columns);
+        entry.Columns = std::move(columns);
+    }
+    // The number of vertices decides which triangles are valid.
+    if (mesh.LastChange(Mesh::IndexBuffer) > entry.Changes || mesh.VertexCount() != entry.VertexCount) {
+        UploadIndices(entry, mesh);
+        entry.VertexCount = mesh.VertexCount();
+    }
+    entry.Changes = mesh.Changes();
+    mesh.OnDataCopied();
+}
+
+// Tells OpenGL where the fields of the vertices are in the buffers.
+void GlMeshes::SetLayout(const Entry& entry, std::span<const Mesh::Column> columns) {
     for (GLuint field = 0; field < VertexFields; ++field) glDisableVertexAttribArray(field);
-    std::size_t uploaded = entry.Buffers.size();  // the buffer that was copied last; none at first
-    for (const Mesh::Column& column : mesh.Columns()) {
-        glBindBuffer(GL_ARRAY_BUFFER, entry.Buffers[column.Buffer]);
-        const auto bytes = mesh.Vertices(column.Buffer);
-        if (column.Buffer != uploaded)
-            glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(bytes.size()), bytes.data(), usage);
-        uploaded = column.Buffer;
+    for (const Mesh::Column& column : columns) {
         const auto field = static_cast<GLuint>(column.Part.Field);
+        glBindBuffer(GL_ARRAY_BUFFER, entry.Buffers[column.Buffer]);
         glEnableVertexAttribArray(field);
         glVertexAttribPointer(field, column.Part.Count, column.Part.IsBytes ? GL_UNSIGNED_BYTE : GL_FLOAT,
                               column.Part.IsBytes, static_cast<GLsizei>(column.Stride),
                               reinterpret_cast<const void*>(column.Offset));
     }
-    UploadIndices(entry, mesh);
-    entry.Changes = mesh.Changes();
-    mesh.OnDataCopied();
 }
 
 // The indices in graphics memory already include SubMesh::BaseVertex. They have 16 bits if that is enough for

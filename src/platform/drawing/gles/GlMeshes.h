@@ -32,15 +32,18 @@ class GlMeshes {
   private:
     struct Entry {
         std::weak_ptr<const void> Lifetime;  // Mesh::ContentLifetime()
-        int Changes = -1;                    // Mesh::Changes() at the time of the copy
+        // What the mesh had at the time of the last copy.
+        int Changes = 0, VertexCount = 0;
+        std::vector<Mesh::Column> Columns;
         GLuint Array = 0;
-        std::array<GLuint, 7> Buffers{};  // the vertex buffers of the mesh, and then the indices
-        std::vector<Range> Ranges;        // one for each sub-mesh
+        std::array<GLuint, Mesh::IndexBuffer + 1> Buffers{};  // in the same order as those of the mesh
+        std::vector<Range> Ranges;                            // one for each sub-mesh
 
         void Delete() const;
     };
-    // Copies the mesh to graphics memory.
+    // Copies what has changed since the last copy to graphics memory.
     void Upload(Entry& entry, Mesh& mesh);
+    static void SetLayout(const Entry& entry, std::span<const Mesh::Column> columns);
     void UploadIndices(Entry& entry, const Mesh& mesh);
 
     std::unordered_map<std::uint64_t, Entry> _entries;  // by Mesh::ContentId()
