@@ -268,8 +268,10 @@ void GlDrawing::JoinLastBatch() {
     const Batch& last = _batches.back();
     Batch& previous = _batches[_batches.size() - 2];
     if (!last.HasSameState(previous) || last.Draw->Shape != previous.Draw->Shape ||
-        last.Draw->SubMesh != previous.LastSubMesh + 1 || last.Count != previous.Count)
+        last.Draw->SubMesh <= previous.LastSubMesh || last.Count != previous.Count)
         return;
+    for (std::size_t i = previous.LastSubMesh + 1; i < last.Draw->SubMesh; ++i)
+        if (last.Draw->Shape->SubMeshes()[i].IndexCount > 0) return;
     const auto rows = _rows.begin();
     const auto firstRow = rows + static_cast<std::ptrdiff_t>(last.FirstRow);
     if (!std::equal(firstRow, _rows.end(), rows + static_cast<std::ptrdiff_t>(previous.FirstRow))) return;

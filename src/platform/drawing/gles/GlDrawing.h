@@ -46,7 +46,7 @@ class GlDrawing : public Drawing {
   private:
     // ---- Meshes. Successive draw calls that differ only in their transforms, and have no property block,
     // are joined into a batch, which OpenGL draws in one call. So are batches that draw successive sub-meshes
-    // of the same instances.
+    // of the same instances. Empty sub-meshes between them do not matter.
 
     struct Batch {
         const MeshDraw* Draw;     // the first of the joined draw calls
