@@ -275,7 +275,7 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     for (int i = 0; i < 10; ++i) {
         const auto object = SceneObject::Create("car", root);
         object->SetLocalPosition({0, 0, 0.1f * static_cast<float>(i)});
-        object->Add<MeshRenderer>(car, paint)->Materials = {paint, chrome, paint, paint, paint};
+        object->Add<MeshRenderer>(Make<Mesh>(*car), paint)->Materials = {paint, chrome, paint, paint, paint};
     }
     Frame::Run(0.1);
     const auto countDrawCalls = [] {
@@ -286,7 +286,7 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     EXPECT_EQ(countDrawCalls(), 3);  // the bodies, the doors with the wings, and the lamps
     Sun::OfScene = SceneObject::Create("sun", root)->Add<Sun>();
     Sun::OfScene->Shadows = ShadowKind::Hard;
-    EXPECT_EQ(countDrawCalls(), 3 + 3);  // once more for the shadow map
+    EXPECT_EQ(countDrawCalls(), 3 + 1);  // the material does not matter for the shadow map
     Destroy(root);
 }
 
@@ -439,6 +439,31 @@ TEST_F(GlDrawingTest, AppliesSunlightShadowsAndFog) {
     ExpectNear(DrawAndReadPixel(16, 16), {0.375f, 0.25f, 0.75f});
     SceneEnvironment::HasFog = false;
     SceneEnvironment::Ambient = Colour::Black();
+    Destroy(root);
+}
+
+// Solid meshes share a material in shadow maps. All others need their own.
+TEST_F(GlDrawingTest, CastsShadowsOnlyWhereTheMaterialIsVisible) {
+    const auto root = SceneObject::Create("root");
+    const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
+    sun->Shadows = ShadowKind::Hard;
+    Sun::OfScene = sun;
+    SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, CopyMaterial("Materials/Standard"));
+    const auto caster = SceneObject::Create("caster", root)->Add<MeshRenderer>(Square, nullptr);
+    caster->Object()->SetLocalPosition({0, 0, -2});
+    caster->Object()->Layer = 3;
+    Eye->LayerMask = ~(1u << 3);
+    const auto make = [](const char* shader) { return Make<Material>(Make<Shader>("caster", shader)); };
+    const std::pair<Asset<Material>, bool> cases[] = {
+        {make("pixel\nvec4 Pixel() { return Tint; }"), true},
+        {make("vertex\nvoid Vertex() { World.x += 9.0; }\npixel\nvec4 Pixel() { return Tint; }"), false},
+        {make("fixed _ZW 0\npixel\nvec4 Pixel() { return Tint; }"), false},
+        {make("order 2000\npixel\nvec4 Pixel() { discard; return Tint; }"), false},
+        {CopyMaterial("Materials/Glass"), false}};
+    for (const auto& [material, hasShadow] : cases) {
+        caster->Materials = {material};
+        ExpectNear(DrawAndReadPixel(16, 16), hasShadow ? Colour::Black() : Colour::White());
+    }
     Destroy(root);
 }
 

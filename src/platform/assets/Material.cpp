@@ -58,6 +58,8 @@ void Shader::ReadLine(std::string_view line) {
         _keywords.push_back(name);
         return;
     }
+    static constexpr std::string_view stateNames[] = {"_Src", "_Dst", "_Op", "_Mask", "_Cull", "_ZW"};
+    _setsState |= std::ranges::find(stateNames, name) != std::end(stateNames);
     static constexpr std::string_view kinds[] = {"fixed", "float", "vector",   "matrix", "texture",
                                                  "array", "cube",  "instance", "global"};
     const auto known = std::ranges::find(kinds, kind);

@@ -39,6 +39,8 @@ class Shader : public AssetThing {
     const std::vector<std::string>& Keywords() const { return _keywords; }
     const std::string& VertexCode() const { return _vertexCode; }
     const std::string& PixelCode() const { return _pixelCode; }
+    // Whether the shader neither moves the vertices of meshes nor sets the GlState.
+    bool IsPlain() const { return _vertexCode.empty() && !_setsState; }
 
   private:
     void FreeData() override {
@@ -51,6 +53,7 @@ class Shader : public AssetThing {
     std::vector<std::string> _keywords;
     PropertyValues _defaults;
     std::string _vertexCode, _pixelCode;
+    bool _setsState = false;
 };
 
 // To get a variant of a material, copy it with Make<Material>(*base) and change the values of the copy.
@@ -61,7 +64,9 @@ class Material : public AssetThing {
     static Asset<Material> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
 
     std::string Name;
-    int Order;  // lower numbers are drawn first: 1000 for solid, 2000 for cut-out, 3000 for blended materials
+    // Lower numbers are drawn first: 1000 for solid, 2000 for cut-out, 3000 for blended materials. The
+    // shadows of solid materials have no holes, even if the shader discards pixels.
+    int Order;
     // Whether equal meshes with this material should be drawn in one call. The renderer ignores this: it
     // always does so if it can.
     bool IsInstanced = false;

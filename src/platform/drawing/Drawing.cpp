@@ -10,6 +10,7 @@
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "platform/assets/Resources.h"
+#include "platform/drawing/SceneDrawing.h"
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
@@ -89,6 +90,7 @@ void Drawing::PrepareNext() {
         std::ranges::copy(Resources::NamesBelow("Velmora"), std::back_inserter(found));
         return found;
     }();
+    if (_preparedCount == 0) Prepare(SceneDrawing::Get().SolidCaster);
     if (_preparedCount < names.size())
         Scene::CallAndLogErrors("material",
                                 [&] { Prepare(Resources::Load<Material>(names[_preparedCount++])); });

@@ -37,8 +37,8 @@ void SceneDrawing::DrawCameras() {
 
 void SceneDrawing::DrawCamera(Camera& camera) {
     Scene::CallAndLogErrors("before culling", [&] { Camera::PreCull()(camera); });
-    FindVisibleMeshes(camera);
-    FindShadowCasters(camera);
+    const float lowestReceiver = FindVisibleMeshes(camera);
+    FindShadowCasters(camera, lowestReceiver);
     _effects.clear();
     camera.Object()->ForEachComponent<PostEffect>([&](PostEffect& effect) {
         if (effect.IsOn()) _effects.emplace_back(&effect);
@@ -79,22 +79,20 @@ void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> sourc
 
 // ---- Finding visible meshes
 
-void SceneDrawing::AddDraws(const MeshRenderer& renderer, float distance) {
-    Mesh& shape = *renderer.Shape;
-    const std::span transform(&renderer.Object()->ToWorld(), 1);
+// Calls use(subMesh, material) for each sub-mesh that has triangles and a material.
+template <class F> static void ForEachSubMesh(const MeshRenderer& renderer, F use) {
+    const std::vector<SubMesh>& subMeshes = renderer.Shape->SubMeshes();
     const auto& materials = renderer.Materials;
-    for (std::size_t i = 0; i < shape.SubMeshes().size(); ++i) {
+    for (std::size_t i = 0; i < subMeshes.size(); ++i) {
         if (materials.empty() || (materials.size() > 1 && i >= materials.size())) return;
         const Asset<Material>& material = materials[materials.size() > 1 ? i : 0];
-        if (!material || shape.SubMeshes()[i].IndexCount == 0) continue;
-        _found.push_back({.Shape = &shape,
-                          .SubMesh = i,
-                          .Material = &*material,
-                          .Transforms = transform,
-                          .Block = renderer.Block ? &*renderer.Block : nullptr,
-                          .ReceivesShadow = renderer.ReceivesShadow});
-        _keys.push_back(SortKeyOf(_found.back(), distance, _found.size() - 1));
+        if (material && subMeshes[i].IndexCount > 0) use(i, *material);
     }
+}
+
+void SceneDrawing::AddDraw(const MeshDraw& draw, float distance) {
+    _keys.push_back(SortKeyOf(draw, distance, _found.size()));
+    _found.push_back(draw);
 }
 
 // Converts a number to an integer so that greater numbers become greater integers.
@@ -115,7 +113,7 @@ SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distan
     // Each range of distances ends four times as far away as the one before.
     const std::uint64_t range = ToSortable(distance) >> 24;
     constexpr std::uint64_t materialBits = (1ull << 40) - 1;
-    const std::uint64_t part = draw.Shape->Id() << 32 | (draw.SubMesh & 0xFFFF) << 16;
+    const std::uint64_t part = draw.Shape->ContentId() << 32 | (draw.SubMesh & 0xFFFF) << 16;
     return {first | range << 40 | (draw.Material->Id() & materialBits), part | ToSortable(distance) >> 16,
             index};
 }
@@ -123,17 +121,22 @@ SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distan
 void SceneDrawing::SortDraws(std::vector<MeshDraw>& sorted) {
     std::ranges::sort(_keys);
     sorted.clear();
-    for (const SortKey& key : _keys) sorted.push_back(_found[key.Index]);
+    for (const SortKey& key : _keys) {
+        Mesh* const last = sorted.empty() ? nullptr : sorted.back().Shape;
+        sorted.push_back(_found[key.Index]);
+        // The renderer joins draw calls of the same mesh, so use the same one of all equal meshes.
+        if (last && last->ContentId() == sorted.back().Shape->ContentId()) sorted.back().Shape = last;
+    }
 }
 
-void SceneDrawing::FindVisibleMeshes(const Camera& camera) {
+float SceneDrawing::FindVisibleMeshes(const Camera& camera) {
     const std::array<Plane, 6> planes = camera.FrustumPlanes();
     const Ref<SceneObject> eye = camera.Object();
     const Vec3 position = eye->Position();
     const Vec3 forward = eye->Forward();
     _found.clear();
     _keys.clear();
-    _lowestReceiver = std::numeric_limits<float>::infinity();
+    float lowestReceiver = std::numeric_limits<float>::infinity();
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape) continue;
         const SceneObject& object = *renderer->Object();
@@ -143,10 +146,19 @@ void SceneDrawing::FindVisibleMeshes(const Camera& camera) {
         const float distance = Dot(box.Centre - position, forward);
         if (std::isnan(distance)) continue;  // the position of the object is not a number
         renderer->_lastSeen = Time::FrameNumber() + 1;
-        if (renderer->ReceivesShadow) _lowestReceiver = std::min(_lowestReceiver, box.Min().Y);
-        AddDraws(*renderer, distance);
+        if (renderer->ReceivesShadow) lowestReceiver = std::min(lowestReceiver, box.Min().Y);
+        ForEachSubMesh(*renderer, [&](std::size_t subMesh, const Material& material) {
+            AddDraw({.Shape = &*renderer->Shape,
+                     .SubMesh = subMesh,
+                     .Material = &material,
+                     .Transforms = {&object.ToWorld(), 1},
+                     .Block = renderer->Block ? &*renderer->Block : nullptr,
+                     .ReceivesShadow = renderer->ReceivesShadow},
+                    distance);
+        });
     }
     SortDraws(_sorted);
+    return lowestReceiver;
 }
 
 // Returns planes around everything that may cast a shadow into a space: the space itself, and all that is
@@ -168,7 +180,13 @@ static std::vector<Plane> PlanesTowardsSun(std::span<const Plane> space, const V
     return planes;
 }
 
-void SceneDrawing::FindShadowCasters(const Camera& camera) {
+// Whether a mesh with this material casts the same shadow as with SolidCaster.
+static bool IsSolid(const Material& material) {
+    constexpr int firstCutout = 2000;
+    return material.Order < firstCutout && material.GetShader() && material.GetShader()->IsPlain();
+}
+
+void SceneDrawing::FindShadowCasters(const Camera& camera, float lowestReceiver) {
     _shadowCasters.clear();
     if (!Quality::HasShadows || !Sun::OfScene || !Sun::OfScene->IsOn() ||
         Sun::OfScene->Shadows == ShadowKind::None)
@@ -179,20 +197,28 @@ void SceneDrawing::FindShadowCasters(const Camera& camera) {
     // before they reach the view.
     const auto [left, right, bottom, top, near, far] = camera.FrustumPlanes();
     const Plane end{-eye->Forward(), Dot(eye->Forward(), eye->Position()) + Quality::ShadowDistance};
-    const Plane ground{Vec3::Up(), -_lowestReceiver};
+    const Plane ground{Vec3::Up(), -lowestReceiver};
     const std::vector<Plane> planes = PlanesTowardsSun(
         std::array{left, right, bottom, top, near, end, ground}, Sun::OfScene->Object()->Forward());
     _found.clear();
     _keys.clear();
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
-        if (IsInFront(planes, renderer->WorldBox()))
-            AddDraws(*renderer, 0);  // the distance does not matter for a shadow map
+        if (!IsInFront(planes, renderer->WorldBox())) continue;
+        ForEachSubMesh(*renderer, [&](std::size_t subMesh, const Material& material) {
+            // Materials with a higher Order cast no shadow: blended ones, and the shadows under traffic cars.
+            constexpr int lastCaster = 2400;
+            if (material.Order > lastCaster) return;
+            const bool isSolid = IsSolid(material);
+            AddDraw({.Shape = &*renderer->Shape,
+                     .SubMesh = subMesh,
+                     .Material = isSolid ? &*SolidCaster : &material,
+                     .Transforms = {&renderer->Object()->ToWorld(), 1},
+                     .Block = renderer->Block && !isSolid ? &*renderer->Block : nullptr},
+                    0);  // the distance does not matter for a shadow map
+        });
     }
     SortDraws(_shadowCasters);
-    // Materials with a higher Order cast no shadow: blended ones, and the shadows under traffic cars.
-    constexpr int lastCaster = 2400;
-    std::erase_if(_shadowCasters, [](const MeshDraw& draw) { return draw.Material->Order > lastCaster; });
 }
 
 void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {

@@ -23,6 +23,9 @@ class SceneDrawing {
     bool HasGaps = false;          // whether there is a nullptr in Renderers
     std::vector<Camera*> Cameras;  // all cameras that are on
     Ref<Camera> Main;
+    // Replaces all solid materials in shadow maps, so that the renderer can join more draw calls.
+    const Asset<Material> SolidCaster =
+        Make<Material>(Make<Shader>("solid caster", "pixel\nvec4 Pixel() { return vec4(0.0); }\n"));
     // Draws the canvases that belong to a camera. UiPainter sets this function.
     std::function<void(const Camera&)> DrawCanvases;
 
@@ -37,12 +40,14 @@ class SceneDrawing {
 
     void RemoveGaps();  // removes each nullptr from Renderers
     void DrawCamera(Camera& camera);
-    // Fills _sorted with the draw calls for everything that the camera sees.
-    void FindVisibleMeshes(const Camera& camera);
-    // Fills _shadowCasters with the draw calls for everything that may cast a shadow into the camera's view.
-    void FindShadowCasters(const Camera& camera);
-    // Adds a draw call to _found, and its key to _keys, for each sub-mesh that has triangles and a material.
-    void AddDraws(const MeshRenderer& renderer, float distance);
+    // Fills _sorted with the draw calls for everything that the camera sees. Returns the height of the lowest
+    // point of all these meshes on which shadows can fall.
+    float FindVisibleMeshes(const Camera& camera);
+    // Fills _shadowCasters with the draw calls for everything that may cast a shadow into the camera's view,
+    // above the height `lowestReceiver`.
+    void FindShadowCasters(const Camera& camera, float lowestReceiver);
+    // Adds a draw call to _found, and its key to _keys.
+    void AddDraw(const MeshDraw& draw, float distance);
     // Fills `sorted` with the draw calls in _found, in the order in which they are drawn.
     void SortDraws(std::vector<MeshDraw>& sorted);
     void DrawCommands(const CommandBuffer& buffer);
@@ -55,8 +60,6 @@ class SceneDrawing {
     std::vector<Ref<PostEffect>> _effects;
     std::vector<MeshDraw> _found, _sorted, _shadowCasters;
     std::vector<SortKey> _keys;
-    // The height of the lowest point of all meshes that the camera sees and on which shadows can fall.
-    float _lowestReceiver = 0;
 };
 
 }  // namespace Velmora::Platform
