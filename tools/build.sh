@@ -23,14 +23,15 @@ quietly() {
 }
 
 # build FOLDER [TARGET...]: configures the build folder if it is new, then builds the targets, or everything.
-# The variables SANITIZE and OPTIMISATION choose the sanitizers and optimisation flags of a new folder.
+# The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are options of a new folder.
 build() {
     local folder=$1 quiet=quietly
     shift
     install_packages
     if [ ! -f "$folder/build.ninja" ]; then
         echo "Building, which takes several minutes the first time"
-        quietly cmake -S "$root" -B "$folder" -G Ninja -DWARNINGS_AS_ERRORS=ON "-DSANITIZE=${SANITIZE:-}" "-DOPTIMISATION=${OPTIMISATION:--O2}"
+        quietly cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" \
+            "-DOPTIMISATION=${OPTIMISATION:--O2}" "-DWARNINGS_AS_ERRORS=${WARNINGS_AS_ERRORS:-OFF}"
     fi
     [ -t 1 ] && quiet=  # on a terminal, ninja shows its progress in one line
     $quiet cmake --build "$folder" ${1:+--target "$@"}

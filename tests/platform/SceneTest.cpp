@@ -103,7 +103,7 @@ TEST_F(SceneTest, DestroyedObjectsAreGoneImmediately) {
     Frame::Run(0.1);
     EXPECT_EQ(TakeEvents(), "au ad ax bd bx ");
     EXPECT_FALSE(car || wheel || a || b || other);
-    EXPECT_THROW(wheel->Name.size(), GoneException);
+    EXPECT_THROW((void)wheel->Name.size(), GoneException);
     EXPECT_EQ(SceneObject::Find("wheel"), nullptr);
     EXPECT_EQ(Thing::Count<SceneObject>(), 0);
 }
