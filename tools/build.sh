@@ -1,6 +1,6 @@
-# Functions for ./run, ./test and ./bench, which source this file: they install missing packages and build.
+# Functions for ./run, ./test and ./bench, which source this file: they install missing packages, build, and run tests.
 
-root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+root=$(realpath "$(dirname "${BASH_SOURCE[0]}")/..")
 
 # install_packages [LIST]: installs the Debian packages of a list that are missing, by default those in packages.txt.
 install_packages() {
@@ -25,12 +25,16 @@ quietly() {
 # build FOLDER [TARGET...]: configures the build folder if it is new, then builds the targets, or everything.
 # The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are options of a new folder.
 build() {
-    local folder=$1 quiet=quietly
+    local folder=$1 cache quiet=quietly
     shift
     install_packages
-    if [ ! -f "$folder/build.ninja" ]; then
+    # ccache fails if it cannot write, as in many containers, whose home folder is read-only.
+    cache=$(ccache --get-config cache_dir)
+    { mkdir -p "$cache" && [ -w "$cache" ]; } 2>/dev/null || export CCACHE_DISABLE=1
+    # A build folder that was moved or copied together with the project still names the old place.
+    if [ ! -f "$folder/build.ninja" ] || ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$root" "$folder/CMakeCache.txt"; then
         echo "Building, which takes several minutes the first time"
-        quietly cmake -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" \
+        quietly cmake --fresh -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" \
             "-DOPTIMISATION=${OPTIMISATION:--O2}" "-DWARNINGS_AS_ERRORS=${WARNINGS_AS_ERRORS:-OFF}"
     fi
     [ -t 1 ] && quiet=  # on a terminal, ninja shows its progress in one line
