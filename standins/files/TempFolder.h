@@ -12,9 +12,8 @@ namespace Velmora::Testing {
 class TempFolder {
   public:
     TempFolder() {
-        // /dev/shm is in main memory. That is faster than a disk for tests that flush many files.
         const char* given = std::getenv(Parent);
-        std::string pattern = given ? given : Files::FolderExists("/dev/shm") ? "/dev/shm" : "/tmp";
+        std::string pattern = given ? given : HasMemoryDisk() ? "/dev/shm" : "/tmp";
         pattern += "/velmora-XXXXXX";
         if (!mkdtemp(pattern.data())) std::abort();
         Path = pattern;
@@ -30,6 +29,14 @@ class TempFolder {
     // The environment variable that names the folder in which temporary folders are created. It is for
     // processes that may end without deleting them.
     static constexpr const char* Parent = "VELMORA_TEMP_FOLDERS";
+
+  private:
+    // Whether /dev/shm, which is in main memory, has room for many tests at the same time. It is faster than
+    // a disk for tests that flush many files. In containers, it is often too small.
+    static bool HasMemoryDisk() {
+        constexpr std::uintmax_t gigabyte = 1 << 30;
+        return Files::FolderExists("/dev/shm") && std::filesystem::space("/dev/shm").capacity >= gigabyte;
+    }
 };
 
 }  // namespace Velmora::Testing

@@ -211,10 +211,10 @@ bool MustSyncFail(int descriptor) {
     return true;
 }
 
-// Whether the file or folder has no permissions at all. Sets errno then.
-bool IsDamaged(const char* path, int folder = AT_FDCWD) {
+// Whether the file or folder has none of these permissions. Sets errno then.
+bool IsDamaged(const char* path, int folder = AT_FDCWD, mode_t permissions = ALLPERMS) {
     struct stat status;
-    if (fstatat(folder, path, &status, 0) != 0 || (status.st_mode & ALLPERMS)) return false;
+    if (fstatat(folder, path, &status, 0) != 0 || (status.st_mode & permissions)) return false;
     errno = EACCES;
     return true;
 }
@@ -317,7 +317,7 @@ int openat(int folder, const char* path, int flags, ...) {
     if ((flags & O_DIRECTORY) && (IsUnmounted(path) || IsSilent(path))) return -1;
     // Only folders count as damaged here: for a file, the call itself must fail, with ENOTDIR.
     const auto opened = static_cast<int>(Call(SYS_openat, folder, path, flags, mode));
-    if (!(flags & O_DIRECTORY) || opened < 0 || !IsDamaged(path, folder)) return opened;
+    if (!(flags & O_DIRECTORY) || opened < 0 || !IsDamaged(path, folder, S_IRUSR)) return opened;
     close(opened);
     return -1;
 }

@@ -3,7 +3,8 @@
 // process.
 //
 // A file or folder without any permissions is damaged here: it cannot be looked up, listed or opened for
-// reading, and no file can be created in it, not even by the superuser.
+// reading, and no file can be created in it, not even by the superuser. A folder whose owner may not read it
+// cannot be listed.
 #pragma once
 
 #include <sys/wait.h>

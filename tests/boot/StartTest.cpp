@@ -111,7 +111,7 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         EXPECT_TRUE(Files::Exists(Phone / "assets/cars.txt") || Files::FolderExists(Phone / "paks"));
 
         // Another check does not download the code again, even if the disk cannot list its folder.
-        std::filesystem::permissions(Phone / "v2/code", std::filesystem::perms::none);
+        std::filesystem::permissions(Phone / "v2/code", std::filesystem::perms::owner_exec);
         Frame::Run(0.05);  // begins to send the report about the game data
         Await([] { return !SceneObject::Find("DataReport"); });
         Server.TakeRequests();

@@ -54,11 +54,11 @@ class RawServer {
         return bytes;
     }
     // Until Recover is called, the connection ignores everything that arrives, as if the network had lost it.
-    void FallSilent() {
+    // Returns false if the system does not allow this. Some systems only allow it to root.
+    [[nodiscard]] bool FallSilent() {
         sock_filter dropAll{BPF_RET, 0, 0, 0};
         const sock_fprog program{1, &dropAll};
-        if (setsockopt(_client, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) != 0)
-            throw std::runtime_error("the system does not filter this connection");
+        return setsockopt(_client, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) == 0;
     }
     void Recover() {
         const int unused = 0;

@@ -224,7 +224,7 @@ TEST_F(ConnectionTest, SurvivesAnInterruptionOfHalfTheTimeLimit) {
     socklen_t size = sizeof delay;
     if (getsockopt(socket, IPPROTO_TCP, TcpStream::MaxResendDelayOption, &delay, &size) != 0)
         GTEST_SKIP() << "this system does not let programs choose when lost data is sent again";
-    Server.FallSilent();
+    if (!Server.FallSilent()) GTEST_SKIP() << "this system lets only root silence a connection";
     Client->Start();
     Client->Send(std::make_shared<PqKeepAlive>());
     // By default, the system would send the message again after 6.2 seconds, and then after 12.6.
@@ -237,7 +237,7 @@ class SilentNetwork : public ConnectionTest, public testing::WithParamInterface<
 
 TEST_P(SilentNetwork, EndsTheConnection) {
     ConnectAgain(std::chrono::seconds(4));
-    Server.FallSilent();
+    if (!Server.FallSilent()) GTEST_SKIP() << "this system lets only root silence a connection";
     Client->Start();
     const bool sends = GetParam();
     if (sends) Client->Send(std::make_shared<PqKeepAlive>());
