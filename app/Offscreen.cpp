@@ -1,11 +1,16 @@
 #include "app/Offscreen.h"
 
+#include <fmt/format.h>
+
 #include <chrono>
 #include <cstdlib>
 #include <optional>
 #include <thread>
 
 #include "base/Log.h"
+#include "boot/screens/GateScreen.h"
+#include "boot/update/UpdateV2.h"
+#include "data/delivery/DataUnpack.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
 #include "platform/device/Screen.h"
@@ -25,6 +30,16 @@ static void TakeScreenshot(const std::string& path) {
     Screen::Capture(path);
     Frame::Run();
     Drawing::SetResting(true);
+}
+
+// Returns why the game cannot start without a player's help, or an empty text if it still may.
+static std::string ReasonToGiveUp() {
+    if (UI::GateScreen::IsShown())
+        return fmt::format("The start waits for a player: {}", Boot::UpdateV2::Report());
+    const auto download = SceneObject::Find("DataUnpack");
+    if (download && download->Get<World::DataUnpack>()->MissingSpace() > 0)
+        return "The disk has no room for the game data.";
+    return "";
 }
 
 void RunOffscreen(double seconds, bool takesScreenshots) {
@@ -49,9 +64,14 @@ void RunOffscreen(double seconds, bool takesScreenshots) {
         if (!end && !Module::Loaded().empty())
             end = Clock::now() +
                   std::chrono::duration_cast<Clock::duration>(std::chrono::duration<double>(seconds));
-        if (!end && Clock::now() - start > maxStartTime) {
-            Log::Error("The game has not started within three minutes.");
-            break;
+        if (!end) {
+            const std::string reason = Clock::now() - start > maxStartTime
+                                           ? "The game has not started within three minutes."
+                                           : ReasonToGiveUp();
+            if (!reason.empty()) {
+                Log::Error(reason);
+                break;
+            }
         }
         std::this_thread::sleep_until(nextFrame);
     }

@@ -45,8 +45,10 @@ Terminal::Terminal(const std::string& logFile) : _log(logFile) {
             const std::scoped_lock lock(mutex);
             if (!failedStep) failedStep = lastStep;
             hasGameFailed |= isGame;
-        } else if (level == Log::Level::Warning && line.starts_with("v2: ")) {
-            Print(stderr, line);  // for example why the app runs its own, built-in game code
+        } else if (level == Log::Level::Warning &&
+                   (line.starts_with("v2: ") || line.starts_with("game data: "))) {
+            // For example why the app runs its own, built-in game code, or why the download has failed.
+            Print(stderr, line);
         } else if (isGame) {
             Step(std::string(line));
         } else if (RemovePrefix(line, "drive: ")) {

@@ -87,10 +87,10 @@ void DataUnpack::Run(const std::stop_token& stop) {
             return;
         } catch (const std::exception& error) {
             if (stop.stop_requested()) return;
+            Log::Warning(fmt::format("game data: {}", error.what()));
             const auto* noSpace = dynamic_cast<const NoSpaceException*>(&error);
             _missingSpace = noSpace ? noSpace->Missing : 0;
             Set<std::optional<std::string>>(_error, error.what());
-            Log::Warning(fmt::format("game data: {}", error.what()));
             DataPatch::Send(
                 *host, "firstdata", device,
                 fmt::format("try {} FAILED after {} s: {} | {}", attempt, seconds(), error.what(), _report),

@@ -43,6 +43,8 @@ class DataUnpack : public Platform::Component {
     void DrawGui() override { ProgressScreen::Draw(Screen()); }
     // What the progress screen shows now.
     ProgressScreen Screen();
+    // How many bytes of free space the last try lacked, or 0 if it did not fail for that reason.
+    std::int64_t MissingSpace() const { return _missingSpace; }
 
   private:
     // Runs on the download's own thread, until the download has succeeded or the stop is requested.
