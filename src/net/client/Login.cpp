@@ -5,6 +5,7 @@
 #include <asio/redirect_error.hpp>
 #include <asio/steady_timer.hpp>
 #include <asio/use_awaitable.hpp>
+#include <span>
 
 #include "base/Spawn.h"
 #include "base/Text.h"
@@ -58,14 +59,9 @@ struct Attempt {
     std::exception_ptr Error;
 };
 
-asio::awaitable<std::shared_ptr<Connection>> ConnectToAgent(ClientCore& client,
-                                                            const PcGameAgentList::Agent& agent) {
-    return client.Connect(AddressOf(client, agent), agent.Port, 6000);
-}
-
 std::shared_ptr<Attempt> StartToConnect(ClientCore& client, const PcGameAgentList::Agent& agent) {
     const auto attempt = std::make_shared<Attempt>(client.Executor);
-    Spawn(client.Executor, ConnectToAgent(client, agent),
+    Spawn(client.Executor, client.Connect(AddressOf(client, agent), agent.Port, 6000),
           [attempt, running = client.Hold()](const std::exception_ptr& error,
                                              const std::shared_ptr<Connection>& connected) {
               attempt->Connected = connected;
@@ -75,19 +71,15 @@ std::shared_ptr<Attempt> StartToConnect(ClientCore& client, const PcGameAgentLis
     return attempt;
 }
 
-// Waits until the attempt has ended, and returns a connection that can be used for the login.
-asio::awaitable<std::shared_ptr<Connection>> FinishConnecting(ClientCore& client,
-                                                              const PcGameAgentList::Agent& agent,
-                                                              Attempt& attempt) {
-    // Many servers close a connection on which nothing arrives for some seconds. If the logins before this
-    // one have taken longer than this, a new connection is needed.
+// Opens all of these connections again, at the same time, if the first one has been open for too long: many
+// servers close a connection on which nothing arrives for some seconds.
+void ReplaceSilentConnections(ClientCore& client, std::span<std::shared_ptr<Attempt>> attempts,
+                              std::span<const PcGameAgentList::Agent> agents) {
     constexpr std::chrono::seconds maxSilence(2);
-    asio::error_code ended;
-    co_await attempt.End.async_wait(asio::redirect_error(asio::use_awaitable, ended));
-    if (attempt.Error) std::rethrow_exception(attempt.Error);
-    if (std::chrono::steady_clock::now() - attempt.End.expiry() < maxSilence) co_return attempt.Connected;
-    attempt.Connected->CloseAsync();
-    co_return co_await ConnectToAgent(client, agent);
+    const Attempt& next = *attempts.front();
+    if (!next.Connected || std::chrono::steady_clock::now() - next.End.expiry() < maxSilence) return;
+    for (std::size_t i = 0; i < attempts.size(); ++i)
+        if (attempts[i]->Connected) attempts[i] = StartToConnect(client, agents[i]);
 }
 
 asio::awaitable<void> LoginAgent(ClientCore& client, const PcGameAgentList::Agent& agent,
@@ -198,9 +190,13 @@ asio::awaitable<std::optional<std::string>> Select(std::shared_ptr<ClientCore> c
         attempts.push_back(StartToConnect(*client, agent));
     for (std::size_t i = 0; i < attempts.size(); ++i) {
         const PcGameAgentList::Agent& agent = agents->Agents[i];
+        ReplaceSilentConnections(*client, std::span(attempts).subspan(i),
+                                 std::span(agents->Agents).subspan(i));
         try {
-            const auto connection = co_await FinishConnecting(*client, agent, *attempts[i]);
-            co_await LoginAgent(*client, agent, connection);
+            asio::error_code ended;
+            co_await attempts[i]->End.async_wait(asio::redirect_error(asio::use_awaitable, ended));
+            if (attempts[i]->Error) std::rethrow_exception(attempts[i]->Error);
+            co_await LoginAgent(*client, agent, attempts[i]->Connected);
         } catch (const std::exception& error) {
             if (client->IsDisposed()) break;
             client->WriteLog(fmt::format("agent {}: {}", ToUtf8(agent.Name), error.what()));
