@@ -118,6 +118,14 @@ TEST_F(DeviceLife, DownloadsAllFilesOnceThenOnlyChanges) {
     EXPECT_TRUE(Logged("patch: data up to date (two-"));
 }
 
+TEST_F(DeviceLife, DownloadsNothingIfTheServersFilesAreNoCompleteGame) {
+    City.erase("cars.txt");
+    Publish("one");
+    Start({.CloseWhen = HasFailed(1)});
+    EXPECT_TRUE(Logged("manifest2 without cars.txt or without a city")) << End.Log;
+    EXPECT_LT(Server.TakeSentBytes(), 10'000);
+}
+
 TEST_F(DeviceLife, StartsTheGameWhileTheServerHasNotConfirmedTheReport) {
     Publish("one");
     Start();

@@ -115,6 +115,10 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     const std::string root = GameData::Root();
     const std::string part = root + ".part";  // receives the loose files
     CheckDataRoot(root);
+    // GameData::Ready needs these files. Without them, the app would download everything again and again.
+    const auto city = list.lower_bound("field/");
+    if (!list.contains("cars.txt") || city == list.end() || !city->first.starts_with("field/"))
+        throw InvalidDataException("manifest2 without cars.txt or without a city");
     DataBundles::ForgetList();
     DataPak::Store().ForgetUnsafeFiles();  // of the last try
     DataPak::Store().WriteOffLostFiles();
