@@ -167,6 +167,14 @@ void AddFilesBelow(const std::string& folder, const std::string& prefix, std::ve
     }
 }
 
+// Waits until everything that was written to a file or folder is on the disk. Returns 0 if it succeeds.
+int Sync(int descriptor) {
+#ifdef F_FULLFSYNC  // on iPhones, fsync leaves the bytes in the memory of the disk
+    if (fcntl(descriptor, F_FULLFSYNC) == 0) return 0;
+#endif
+    return fsync(descriptor);
+}
+
 }  // namespace
 
 Files::Patience::Patience(const std::string& folder, const std::stop_token& stop) {
@@ -252,7 +260,7 @@ void Files::SyncFolder(const std::string& path) {
     const int descriptor =
         Retry([&] { return open(Folder(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); });
     if (descriptor < 0) Fail("open", path);
-    const int result = fsync(descriptor);
+    const int result = Sync(descriptor);
     close(descriptor);
     // EINVAL: this file system cannot sync folders. Nothing else can be done there, so it is not an error.
     if (result != 0 && errno != EINVAL) Fail("sync", path);
@@ -375,7 +383,7 @@ void FileHandle::Truncate(std::int64_t size) {
 }
 
 void FileHandle::Sync() {
-    if (fsync(_descriptor) != 0) Fail("sync");
+    if (Velmora::Sync(_descriptor) != 0) Fail("sync");
 }
 
 void FileHandle::Close() {

@@ -29,8 +29,12 @@ namespace {
 // Whether the first byte of an open file can be read. False if the file is empty. This tries only once, and
 // does not read from the cache of the operating system.
 bool CanRead(int descriptor) {
+#ifdef __APPLE__
+    fcntl(descriptor, F_NOCACHE, 1);
+#else
     fdatasync(descriptor);  // because the system keeps bytes in its cache until they are on the disk
     posix_fadvise(descriptor, 0, 0, POSIX_FADV_DONTNEED);
+#endif
     char firstByte;
     return pread(descriptor, &firstByte, 1, 0) == 1;
 }

@@ -2,6 +2,9 @@
 
 #include <pthread.h>
 #include <sys/resource.h>
+#ifdef __APPLE__
+#include <pthread/qos.h>
+#endif
 
 #include <algorithm>
 #include <atomic>
@@ -108,7 +111,11 @@ bool IsBackgroundThread() { return isBackgroundThread; }
 std::jthread StartThread(const std::string& name, std::function<void(std::stop_token)> work) {
     return std::jthread([name = name.substr(0, 15), work = std::move(work)](std::stop_token stop) {
         isBackgroundThread = true;
+#ifdef __APPLE__
+        pthread_setname_np(name.c_str());
+#else
         pthread_setname_np(pthread_self(), name.c_str());
+#endif
         work(std::move(stop));
     });
 }

@@ -1,6 +1,5 @@
 #include "platform/Window.h"
 
-#include <GLES3/gl3.h>
 #include <SDL.h>
 
 #include <algorithm>
@@ -14,6 +13,7 @@
 #include "platform/device/Host.h"
 #include "platform/device/Input.h"
 #include "platform/drawing/gles/GlDrawing.h"
+#include "platform/drawing/gles/OpenGl.h"
 #include "platform/sound/Speaker.h"
 
 namespace Velmora::Platform {

@@ -66,8 +66,8 @@ void UdpRelay::Send(const Packet& message) {
     to.sin_addr.s_addr = htonl(_slot.Address);
     to.sin_port = htons(_slot.Port);
     const auto bytes = datagram.Written();
-    if (::sendto(_socket.native_handle(), bytes.data(), bytes.size(), MSG_NOSIGNAL,
-                 reinterpret_cast<sockaddr*>(&to), sizeof to) < 0)
+    if (::sendto(_socket.native_handle(), bytes.data(), bytes.size(), 0, reinterpret_cast<sockaddr*>(&to),
+                 sizeof to) < 0)
         _owner.WriteLog(fmt::format("udp send: {}", std::generic_category().message(errno)));
 }
 

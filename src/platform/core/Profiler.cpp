@@ -1,6 +1,10 @@
 #include "platform/core/Profiler.h"
 
+#ifdef __APPLE__
+#include <malloc/malloc.h>
+#else
 #include <malloc.h>
+#endif
 
 #include <algorithm>
 #include <utility>
@@ -28,8 +32,14 @@ void Profiler::Record(std::string_view stage, std::int64_t nanoseconds) {
 }
 
 std::int64_t Profiler::HeapBytes() {
+#ifdef __APPLE__
+    malloc_statistics_t heap;
+    malloc_zone_statistics(nullptr, &heap);
+    return static_cast<std::int64_t>(heap.size_in_use);
+#else
     const auto heap = mallinfo2();
     return static_cast<std::int64_t>(heap.uordblks + heap.hblkhd);
+#endif
 }
 
 }  // namespace Velmora::Platform

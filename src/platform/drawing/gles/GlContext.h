@@ -1,4 +1,5 @@
-// An OpenGL ES 3 context without a window, for programs that draw into memory.
+// An OpenGL ES 3 context without a window, for programs that draw into memory. This class does not exist on
+// iPhones.
 #pragma once
 
 #include <memory>

@@ -1,6 +1,5 @@
 #include "platform/drawing/gles/GlDrawing.h"
 
-#include <GLES2/gl2ext.h>
 #ifdef __GLIBC__
 #include <malloc.h>
 #endif

@@ -3,8 +3,6 @@
 // because the renderer relies on OpenGL's initial settings.
 #pragma once
 
-#include <GLES3/gl3.h>
-
 #include <optional>
 #include <vector>
 
@@ -13,6 +11,7 @@
 #include "platform/drawing/gles/GlPrograms.h"
 #include "platform/drawing/gles/GlTargets.h"
 #include "platform/drawing/gles/GlTextures.h"
+#include "platform/drawing/gles/OpenGl.h"
 
 namespace Velmora::Platform {
 

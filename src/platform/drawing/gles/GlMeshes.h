@@ -1,13 +1,12 @@
 // Copies of meshes in graphics memory.
 #pragma once
 
-#include <GLES3/gl3.h>
-
 #include <array>
 #include <unordered_map>
 #include <vector>
 
 #include "platform/assets/Mesh.h"
+#include "platform/drawing/gles/OpenGl.h"
 
 namespace Velmora::Platform {
 

@@ -1,8 +1,6 @@
 // OpenGL programs, which are built from the shaders of materials, and the values that they read.
 #pragma once
 
-#include <GLES3/gl3.h>
-
 #include <map>
 #include <optional>
 #include <string>
@@ -13,6 +11,7 @@
 #include "platform/assets/Material.h"
 #include "platform/drawing/gles/GlState.h"
 #include "platform/drawing/gles/GlTextures.h"
+#include "platform/drawing/gles/OpenGl.h"
 
 namespace Velmora::Platform {
 

@@ -1,9 +1,9 @@
 #include "platform/drawing/gles/GlState.h"
 
-#include <GLES3/gl3.h>
-
 #include <algorithm>
 #include <array>
+
+#include "platform/drawing/gles/OpenGl.h"
 
 namespace Velmora::Platform {
 

@@ -1,13 +1,12 @@
 // The framebuffers to which the renderer draws: for the screen, for textures, and for multisampling.
 #pragma once
 
-#include <GLES3/gl3.h>
-
 #include <map>
 #include <tuple>
 
 #include "platform/device/Screen.h"
 #include "platform/drawing/gles/GlTextures.h"
+#include "platform/drawing/gles/OpenGl.h"
 
 namespace Velmora::Platform {
 

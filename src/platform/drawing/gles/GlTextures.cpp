@@ -1,7 +1,5 @@
 #include "platform/drawing/gles/GlTextures.h"
 
-#include <GLES2/gl2ext.h>
-
 #include <algorithm>
 
 #include "platform/device/Device.h"

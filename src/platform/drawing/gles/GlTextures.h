@@ -1,12 +1,11 @@
 // Copies of textures in graphics memory.
 #pragma once
 
-#include <GLES3/gl3.h>
-
 #include <array>
 #include <unordered_map>
 
 #include "platform/assets/Texture.h"
+#include "platform/drawing/gles/OpenGl.h"
 
 namespace Velmora::Platform {
 
