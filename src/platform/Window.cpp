@@ -18,11 +18,13 @@
 
 namespace Velmora::Platform {
 
-// When the player leaves the app, waits until the graphics chip has drawn everything, because iPhones end
-// apps that use the chip in the background. SDL calls this function while the phone still waits for the app.
-// HandleEvents may get the same event too late.
-static int FinishDrawing(void*, SDL_Event* event) {
+// Does what an iPhone waits for before it suspends or ends the app. HandleEvents gets the same events, but
+// maybe too late. SDL calls this function on the thread that reports the event.
+static int HandleUrgentEvent(void*, SDL_Event* event) {
+    // iPhones end apps that use the graphics chip in the background, so wait until it has drawn everything.
     if (event->type == SDL_APP_WILLENTERBACKGROUND) glFinish();
+    // On Android, another thread reports this, and HandleEvents also gets SDL_QUIT.
+    if (event->type == SDL_APP_TERMINATING && MainThread::IsThis()) App::End();
     return 0;  // SDL ignores it
 }
 
@@ -33,7 +35,7 @@ struct Window::Handles {
     std::optional<Speaker> Sound;
 
     ~Handles() {
-        SDL_DelEventWatch(FinishDrawing, nullptr);
+        SDL_DelEventWatch(HandleUrgentEvent, nullptr);
         if (Context) SDL_GL_DeleteContext(Context);
         if (Window) SDL_DestroyWindow(Window);
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
@@ -76,7 +78,7 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     require(_handles->Window);
     _handles->Context = SDL_GL_CreateContext(_handles->Window);
     require(_handles->Context);
-    SDL_AddEventWatch(FinishDrawing, nullptr);
+    SDL_AddEventWatch(HandleUrgentEvent, nullptr);
     SDL_GL_SetSwapInterval(1);
     UpdateDisplay();
     auto drawing = std::make_unique<GlDrawing>();

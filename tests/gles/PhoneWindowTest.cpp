@@ -75,6 +75,15 @@ TEST(PhoneWindowTest, DrawsNothingInTheBackground) {
     });
 }
 
+// An iPhone calls exit() as soon as the event has been reported.
+TEST(PhoneWindowTest, ShutsDownBeforeAnIphoneEndsTheApp) {
+    InPhoneWindow([](Window&) {
+        SceneObject::Create("car");
+        Push(SDL_APP_TERMINATING);
+        EXPECT_EQ(Thing::Count<SceneObject>(), 0u);
+    });
+}
+
 TEST(PhoneWindowTest, TellsTheKeyboardWhichPartOfTheWindowToLeaveFree) {
     InPhoneWindow([](Window&) {
         Screen::SetRenderSize({1280, 640}, false);
