@@ -55,6 +55,19 @@ extern "C" void GL_APIENTRY glBufferData(GLenum target, GLsizeiptr size, const v
     IndexCopies += target == GL_ELEMENT_ARRAY_BUFFER;
     copy(target, size, data, usage);
 }
+// The renderer gives up images with this function. Like phones, and unlike the drivers of computers, it
+// destroys them: the colours become purple, and the depth 0.
+extern "C" void GL_APIENTRY glInvalidateFramebuffer(GLenum target, GLsizei count, const GLenum* images) {
+    constexpr GLfloat purple[] = {1, 0, 1, 1}, depth = 0;
+    GLint drawnTo = 0, read = 0;
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &drawnTo);
+    glGetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &read);
+    if (target == GL_READ_FRAMEBUFFER) glBindFramebuffer(GL_DRAW_FRAMEBUFFER, static_cast<GLuint>(read));
+    for (const GLenum image : std::span(images, static_cast<std::size_t>(count)))
+        image == GL_DEPTH_ATTACHMENT ? glClearBufferfv(GL_DEPTH, 0, &depth)
+                                     : glClearBufferfv(GL_COLOR, 0, purple);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, static_cast<GLuint>(drawnTo));
+}
 
 namespace Velmora::Platform {
 
@@ -427,8 +440,10 @@ TEST_F(GlDrawingTest, AppliesSunlightShadowsAndFog) {
     caster->Object()->Layer = 3;
     Eye->LayerMask = ~(1u << 3);
     sun->Shadows = ShadowKind::Hard;
+    SceneEnvironment::Sky = CopyMaterial("Materials/Standard");  // the renderer draws a new sky first
     ExpectNear(DrawAndReadPixel(16, 16), {0.25f, 0, 0});
     ExpectNear(Gl->ReadPixel(3, 3), {0.75f, 0.5f, 0.5f});
+    SceneEnvironment::Sky = {};
     wall->ReceivesShadow = false;
     ExpectNear(DrawAndReadPixel(16, 16), {0.75f, 0.5f, 0.5f});
 

@@ -164,8 +164,8 @@ void GlDrawing::DrawSky() {
 
 void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
                       std::span<const MeshDraw> shadowCasters) {
-    _targets.Resolve();
     DrawSky();
+    _targets.Resolve();  // before DrawShadows binds its own framebuffer, whose depth must be kept
     const Ref<SceneObject> eye = camera.Object();
     _scene = {};
     _scene.Eye = ToVec4(eye->Position());
