@@ -344,6 +344,15 @@ TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
         // drawn.
         std::ranges::sort(copiedTextures);
         EXPECT_EQ(copiedTextures, (std::vector<std::string>{"road +1", "sign", "tree"}));
+
+        // The phone takes away the graphics memory, and its storage cannot read the second layer at first.
+        const auto layers = joined->MainMaterial()->Get("_MainArr").Texture;
+        layers->OnPixelsCopied();
+        DamageTexture("grass");
+        Drawing::Replace(std::make_unique<Drawing>());
+        std::filesystem::permissions(_folder / "field/tex/grass.kqt", std::filesystem::perms::owner_all);
+        EXPECT_TRUE(Testing::RunUntil([&layers] { return !layers->Level(0, 0).empty(); }));
+        EXPECT_EQ(layers->GetShape().Layers, 2);
     });
 }
 

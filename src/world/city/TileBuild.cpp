@@ -271,12 +271,11 @@ void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
         mesh = ArrayBatch::MakeMesh(merged);
         array = ArrayBatch::MakeArray(merged);
         // If the graphics memory is lost, the array is made again from its files.
-        array->Recreate =
-            [layers = ArrayBatch::Merged{.LayerShape = merged.LayerShape, .Names = merged.Names}]() mutable {
-                for (const std::string& name : layers.Names)
-                    layers.Slices.push_back(TextureFile(name).value());
-                return ArrayBatch::MakeArray(layers);
-            };
+        array->Recreate = [shape = merged.LayerShape, names = merged.Names] {
+            ArrayBatch::Merged layers{.LayerShape = shape, .Names = names};
+            for (const std::string& name : names) layers.Slices.push_back(TextureFile(name).value());
+            return ArrayBatch::MakeArray(layers);
+        };
         Drawing::Current().Prepare(array);
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(Key), first,
