@@ -8,7 +8,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstring>
@@ -53,35 +52,12 @@ bool IsTemporary(int error) {
 
 thread_local std::int64_t nextWaitTime = 0;  // in Clock::Milliseconds()
 thread_local int impatiences = 0;            // number of objects of Files::Impatience that this thread has
-// The Files::Patience of this thread. Without one, no tries are left.
-struct RemainingPatience {
+// The arguments of the thread's Files::Patience, if it has one.
+struct PatienceOfThread {
     std::string Folder;
     std::stop_token Stop;
-    int TriesOfDamagedFiles = 0;  // how often a call may still be repeated although other files can be read
 };
-thread_local RemainingPatience patience;
-// When a patient thread noticed that the disk was silent, in Clock::Milliseconds(); 0 while the disk answers.
-std::atomic<std::int64_t> silentSince = 0;
-
-// Waits a moment before a patient thread tries again. Returns false, and keeps errno, if the thread should
-// give up instead: the file is damaged, a stop was requested, or the disk has been silent for too long.
-// Several patient tasks, one after the other, therefore wait no longer than a single one.
-bool WaitForNextTry() {
-    constexpr std::int64_t longestWait = 6000;
-    constexpr int otherFiles = 5;  // enough to tell a damaged file from a silent disk
-    if (patience.TriesOfDamagedFiles <= 0 || patience.Stop.stop_requested()) return false;
-    const std::int64_t now = Clock::Milliseconds();
-    std::int64_t start = silentSince;  // read once, because other threads may set it to 0
-    // After a while, threads may wait again, because the disk may have answered when nobody asked.
-    if (start == 0 || now - start > 2 * longestWait) silentSince = start = now;
-    if (now - start > longestWait) return false;
-    if (Files::DiskAnswers(patience.Folder, otherFiles)) {
-        silentSince = 0;
-        --patience.TriesOfDamagedFiles;
-    }
-    SleepUnlessStopped(patience.Stop, std::chrono::milliseconds(50));
-    return true;
-}
+thread_local std::optional<PatienceOfThread> patience;
 
 // Calls a function of the operating system, and repeats the call if it fails for a temporary reason: on
 // phones, a read sometimes fails, but succeeds a moment later. call() must return a negative number and set
@@ -90,23 +66,29 @@ bool WaitForNextTry() {
 // frame. Files::Patience and Files::Impatience change how long a thread waits.
 template <class F> auto Retry(F call) {
     constexpr std::int64_t timeWithoutWaits = 1000;
-    const bool isPatient = patience.TriesOfDamagedFiles > 0;
-    const bool neverWaits = patience.Stop.stop_requested() || (impatiences > 0 && !isPatient);
-    // Returns whether the disk could not answer the call. If it could, notes that for WaitForNextTry.
-    const auto checkSilence = [](auto result) {
-        const bool isSilent = result < 0 && IsTemporary(errno);
-        if (!isSilent) silentSince = 0;
-        return isSilent;
-    };
+    const auto isUnanswered = [](auto result) { return result < 0 && IsTemporary(errno); };
+    const auto isStopped = [] { return patience && patience->Stop.stop_requested(); };
+    const bool neverWaits = isStopped() || (impatiences > 0 && !patience);
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
-        if (!checkSilence(result) || neverWaits) return result;
+        if (!isUnanswered(result) || neverWaits) return result;
         if (IsBackgroundThread() || Clock::Milliseconds() >= nextWaitTime)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
     nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
     auto result = call();
-    while (checkSilence(result) && WaitForNextTry()) result = call();
+    // A patient thread only gives up if the file is damaged: if the call fails several times just after the
+    // disk has read another file. Looks at more and more other files, because some may be damaged, too.
+    constexpr int mostRefusals = 3, mostOtherFiles = 200;
+    int refusals = 0, otherFiles = 5;
+    while (isUnanswered(result) && patience && !isStopped() && refusals < mostRefusals) {
+        if (Files::DiskAnswers(patience->Folder, otherFiles))
+            ++refusals;
+        else
+            SleepUnlessStopped(patience->Stop, std::chrono::milliseconds(50));
+        otherFiles = std::min(otherFiles + 1, mostOtherFiles);
+        result = call();
+    }
     return result;
 }
 
@@ -178,9 +160,9 @@ int Sync(int descriptor) {
 }  // namespace
 
 Files::Patience::Patience(const std::string& folder, const std::stop_token& stop) {
-    patience = {.Folder = folder, .Stop = stop, .TriesOfDamagedFiles = 5};
+    patience = {folder, stop};
 }
-Files::Patience::~Patience() { patience = {}; }
+Files::Patience::~Patience() { patience.reset(); }
 
 Files::Impatience::Impatience() { ++impatiences; }
 Files::Impatience::~Impatience() { --impatiences; }

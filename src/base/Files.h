@@ -9,9 +9,9 @@
 // Code that needs more than that has three choices:
 // - Work that can be done later fails, and is tried again every now and then. Files::Impatience makes these
 //   attempts cheap.
-// - Work that cannot be repeated waits for some seconds, with Files::Patience.
-// - Code that would delete, replace or download files waits in the background until the disk has answered,
-//   with Files::AskUntilAnswered.
+// - Work that cannot be repeated waits in the background until the disk answers, with Files::Patience.
+// - Code that would delete, replace or download files does the same, but is slower to call a file damaged,
+//   and tells the player about the disk, with Files::AskUntilAnswered.
 #pragma once
 
 #include <cstdint>
@@ -62,12 +62,11 @@ class Files {
                                  const std::function<void()>& read);
     // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
-    // While an object of this class exists, the functions of Files wait longer on the thread that created it:
-    // if the disk does not answer, they try again for up to 6 s before they fail. After a stop request, they
-    // do not wait at all.
+    // While an object of this class exists, the functions of Files wait for a silent disk on the thread that
+    // created it, until the disk answers or a stop is requested. After that request, they do not wait at all.
     //
     // `folder` must contain further files on the same disk, also in folders below it. If the disk can read
-    // one of them, a file that it cannot read is probably damaged, and the functions soon fail.
+    // one of them, a file that it cannot read is damaged, and the functions soon fail.
     class Patience {
       public:
         Patience(const std::string& folder, const std::stop_token& stop);

@@ -68,28 +68,19 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
     Files::DeleteTree(App::DataFolder);
 }
 
-TEST(FilesPatience, LastsForEachFailureOfTheDisk) {
+TEST(FilesPatience, LastsForASilentDiskButNotForDamagedFiles) {
     const Testing::TempFolder folder;
-    for (const int secondsUntilNext : {7, 0}) {
-        const Files::Patience patience(folder.Path, {});
-        Demo::DiskFaults::FailLookUps(500);
-        EXPECT_EQ(Files::Size(folder / "missing"), -1);
-        std::this_thread::sleep_for(std::chrono::seconds(secondsUntilNext));
-    }
-}
-
-TEST(FilesPatience, IsNotUsedUpByADamagedFile) {
-    const Testing::TempFolder folder;
-    for (const char* name : {"damaged", "other"}) Files::Replace(folder / name, "x");
-    std::filesystem::permissions(folder / "damaged", std::filesystem::perms::none);
-    {
-        const Files::Patience patience(folder.Path, {});
-        EXPECT_THROW(Files::ReadAll(folder / "damaged"), IoException);
-    }
-    std::this_thread::sleep_for(std::chrono::seconds(7));
+    Files::CreateFolders(folder / "more");
+    Files::Replace(folder / "more/readable", "x");
     const Files::Patience patience(folder.Path, {});
-    Demo::DiskFaults::FailLookUps(500);
-    EXPECT_EQ(Files::Size(folder / "missing"), -1);
+    for (int i = 0; i < 7; ++i) {
+        const std::string damaged = folder / ("damaged" + std::to_string(i));
+        Files::Replace(damaged, "x");
+        std::filesystem::permissions(damaged, std::filesystem::perms::none);
+        EXPECT_THROW(Files::ReadAll(damaged), IoException);
+    }
+    Demo::DiskFaults::FailAllButChanges(folder.Path, 500);
+    EXPECT_EQ(Files::ReadText(folder / "more/readable"), "x");
 }
 
 TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {

@@ -266,14 +266,29 @@ TEST_F(CityTest, DoesNotWaitForASilentDiskWhenThePlayerLeaves) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
+// Otherwise, the player would fall through the missing ground.
+TEST_F(CityTest, LoadsItsTilesEvenIfTheDiskIsSilentForLong) {
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    FieldTriangles field;
+    _city->TileParsed().Add([&](const std::string& name, const KqfTile* tile) { field.Prepare(name, tile); });
+    _city->TileReady.Add([&field](const Ref<SceneObject>& root) { field.Activate(root->Name); });
+    Demo::DiskFaults::FailAllButChanges(_folder.Path, 8000);
+    const auto start = std::chrono::steady_clock::now();
+    _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
+    // Android reports apps whose main thread is busy for 5 seconds.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    RunUntilLoaded();
+    EXPECT_TRUE(field.IsActive("kr_1000_1000"));
+}
+
 TEST_F(CityTest, DoesNotWaitLongForDamagedTiles) {
     Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
     std::filesystem::permissions(_folder / "field/kr/kr_1000_1000.kqf", std::filesystem::perms::none);
     _city->Radius = 0;
     const auto start = std::chrono::steady_clock::now();
     for (int visit = 0; visit < 4; ++visit) _city->SwitchArea("kr", GameData::ToEngine(10, 10, 0));
-    // Waiting as long as for a silent disk would take 24 s.
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(12));
+    // Waiting for the disk would take 3 s for each visit.
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
 }
 
 // The new tiles get their ground from a ".kqf" file, a ".col" file and a ".walls" file.

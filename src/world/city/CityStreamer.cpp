@@ -86,7 +86,7 @@ void CityStreamer::LoadAround(const Vec3& position, bool now) {
     if (!now) return;
     SortPending();
     while (Exists() && !_pending.empty()) {
-        _pending[0]->Step(TileBuild::NoLimit);
+        if (_pending[0]->Step(TileBuild::NoLimit) == TileBuild::Progress::Unfinished) return;
         MoveToTiles(0);
     }
 }

@@ -52,10 +52,11 @@ class CityStreamer final : public Platform::Component {
     Event<const std::string&> TileRemoved;
 
     // Removes all tiles, and builds those of the new area around a position in engine space. Returns when
-    // they are complete, which can take seconds. Only their textures may appear later.
+    // they are complete, which can take seconds. Only their textures may appear later. But if the disk does
+    // not answer for 3 seconds, this returns, and later frames build the rest: wait until Loading is false.
     void SwitchArea(const std::string& area, const Platform::Vec3& position);
     // Removes the tiles that are too far from a position in engine space, and starts to load those that are
-    // missing around it. If `now` is true, it returns when all tiles are complete. Otherwise it does nothing
+    // missing around it. If `now` is true, it also builds them, like SwitchArea. Otherwise it does nothing
     // while the position stays in the same tile. Update calls it for the target.
     void LoadAround(const Platform::Vec3& position, bool now);
 

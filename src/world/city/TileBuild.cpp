@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
 
 #include "base/Files.h"
 #include "base/Futures.h"
@@ -36,9 +37,12 @@ class Stopwatch {
     double _start;
 };
 
-// Whether a worker has finished. If `waits` is true, waits until it has.
+// Whether a worker has finished. If `waits` is true, waits until it has, unless the disk does not answer:
+// Android reports an app whose main thread is busy for 5 seconds.
 template <class T> bool HasFinished(std::future<T>& work, bool waits) {
-    if (waits) work.wait();
+    constexpr int otherFiles = 5;  // few, because a failing disk can take long for each
+    while (waits && work.wait_for(std::chrono::seconds(3)) != std::future_status::ready)
+        waits = Files::DiskAnswers(GameData::Root(), otherFiles);
     return IsReady(work);
 }
 
@@ -114,7 +118,7 @@ TileBuild::TileBuild(std::string area, const TileKey& key, const ObjectRef& city
       _materials(materials) {
     WorkerPool& workers = WorkerPool::Shared();
     const bool mergesSurfaces = ArrayBatch::Enabled();  // must be called on the main thread
-    // A tile is only read once, and without its files the player would fall through the ground.
+    // Wait for the disk, because a tile is only read once, and the player would fall through missing ground.
     _readingExtras = workers.Run([area = _area, name = _name, key, notifier] {
         const Files::Patience patience(GameData::Root(), notifier->StopToken());
         Extras extras;

@@ -59,7 +59,7 @@ class TileBuild {
     // up, or a worker is still reading.
     enum class Progress { Unfinished, EndOfStage, Finished };
     // Continues to build for about `budgetMs` milliseconds. With NoLimit it waits for the workers and
-    // finishes the tile.
+    // finishes the tile, unless the disk does not answer for 3 seconds.
     Progress Step(double budgetMs);
     static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
