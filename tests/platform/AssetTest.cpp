@@ -85,10 +85,12 @@ TEST(MeshTest, ReadsInterleavedBuffers) {
 TEST(MeshTest, SharesTheMemoryOfCachedMeshesUntilOneOfThemIsChanged) {
     MeshCache cache;
     const std::vector<Vec3> square{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}}, dented{{0, 0, 0}, {0, 1, 0}, {9, 9, 9}};
+    const std::vector triangle{0u, 1u, 2u};
     const auto get = [&] {
         return cache.Get("door", [&] {
             const auto mesh = Make<Mesh>();
             mesh->SetPositions(square);
+            mesh->SetTriangles(triangle);
             mesh->ComputeBounds();
             return mesh;
         });
@@ -104,6 +106,10 @@ TEST(MeshTest, SharesTheMemoryOfCachedMeshesUntilOneOfThemIsChanged) {
     second = get();
     Destroy(first);
     EXPECT_EQ(second->Positions(), square);
+    second->DropData();
+    second->OnDataCopied();
+    EXPECT_EQ(get()->Positions(), square);
+    EXPECT_THROW(second->SetTriangles(triangle), InvalidOperationException);
     const auto memory = second->ContentLifetime();
     second = nullptr;
     EXPECT_TRUE(memory.expired());

@@ -10,6 +10,10 @@ std::uint64_t Mesh::Content::NewId() {
     return ++last;
 }
 
+bool Mesh::Content::IsDropped() const {
+    return Buffers[IndexBuffer].empty() && std::ranges::any_of(SubMeshes, &SubMesh::IndexCount);
+}
+
 Mesh::Content& Mesh::Change(std::size_t buffer) {
     if (_content.use_count() > 1) {
         _content = std::make_shared<Content>(*_content);
@@ -43,7 +47,7 @@ void Mesh::SetField(VertexPart part, std::size_t count, std::span<const std::byt
 
 // The indices of all sub-meshes are stored one after the other, so those of later sub-meshes move.
 void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh) {
-    if (_content->IndexBytes != 4)
+    if (_content->IndexBytes != 4 || _content->IsDropped())
         throw InvalidOperationException("clear the mesh before its triangles are set one by one");
     Content& content = Change(IndexBuffer);
     ByteBuffer& all = content.Buffers[IndexBuffer];
@@ -114,7 +118,7 @@ void Mesh::OnDataCopied() {
 void Mesh::FreeData() { _content = std::make_shared<Content>(); }
 
 void Mesh::Restore() {
-    if (_isKept || !Indices().empty() || !Recreate) return;
+    if (!_content->IsDropped() || !Recreate) return;
     const Asset<Mesh> mesh = Recreate();
     if (!mesh || mesh->Indices().empty())
         throw InvalidDataException("the data of " + Name + " do not come again");

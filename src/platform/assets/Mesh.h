@@ -145,6 +145,8 @@ class Mesh : public AssetThing {
         std::array<int, IndexBuffer + 1> LastChanges{};  // of each buffer
 
         static std::uint64_t NewId();
+        // Whether the data was freed after the renderer had copied it.
+        bool IsDropped() const;
     };
     // Returns the content, so that one of its buffers can be changed. If copies of the mesh use it, the mesh
     // first gets a content of its own.

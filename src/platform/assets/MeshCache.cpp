@@ -5,8 +5,9 @@ namespace Velmora::Platform {
 Asset<Mesh> MeshCache::Get(const std::string& key, const std::function<Asset<Mesh>()>& make) {
     if (const auto known = _known.find(key); known != _known.end()) {
         const auto& [content, changes, box] = known->second;
-        // A mesh without copies may have been changed in place.
-        if (const auto shared = content.lock(); shared && shared->Changes == changes) {
+        // A mesh without copies may have been changed in place, or its data may have been dropped.
+        if (const auto shared = content.lock();
+            shared && shared->Changes == changes && !shared->IsDropped()) {
             const auto copy = Make<Mesh>();
             copy->_content = shared;
             copy->Box = box;
