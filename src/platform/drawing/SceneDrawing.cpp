@@ -121,12 +121,7 @@ SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distan
 void SceneDrawing::SortDraws(std::vector<MeshDraw>& sorted) {
     std::ranges::sort(_keys);
     sorted.clear();
-    for (const SortKey& key : _keys) {
-        Mesh* const last = sorted.empty() ? nullptr : sorted.back().Shape;
-        sorted.push_back(_found[key.Index]);
-        // The renderer joins draw calls of the same mesh, so use the same one of all equal meshes.
-        if (last && last->ContentId() == sorted.back().Shape->ContentId()) sorted.back().Shape = last;
-    }
+    for (const SortKey& key : _keys) sorted.push_back(_found[key.Index]);
 }
 
 float SceneDrawing::FindVisibleMeshes(const Camera& camera) {

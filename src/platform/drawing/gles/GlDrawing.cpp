@@ -216,7 +216,8 @@ void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
         const bool hasSameState = last && batch.HasSameState(*last);
         batch.Program = hasSameState ? last->Program : _programs.Find(*draw.Material, draw.Pass);
         if (!batch.Program) continue;
-        if (!hasSameState || draw.Shape != last->Draw->Shape || draw.SubMesh != last->Draw->SubMesh) {
+        if (!hasSameState || draw.Shape->ContentId() != last->Draw->Shape->ContentId() ||
+            draw.SubMesh != last->Draw->SubMesh) {
             JoinLastBatch();
             _batches.push_back(batch);
         }
@@ -266,7 +267,7 @@ void GlDrawing::JoinLastBatch() {
     if (_batches.size() < 2) return;
     const Batch& last = _batches.back();
     Batch& previous = _batches[_batches.size() - 2];
-    if (!last.HasSameState(previous) || last.Draw->Shape != previous.Draw->Shape ||
+    if (!last.HasSameState(previous) || last.Draw->Shape->ContentId() != previous.Draw->Shape->ContentId() ||
         last.Draw->SubMesh <= previous.LastSubMesh || last.Count != previous.Count)
         return;
     for (std::size_t i = previous.LastSubMesh + 1; i < last.Draw->SubMesh; ++i)
