@@ -64,8 +64,8 @@ class Material : public AssetThing {
     static Asset<Material> FromPackage(const std::string& name, std::span<const std::uint8_t> file);
 
     std::string Name;
-    // Lower numbers are drawn first: 1000 for solid, 2000 for cut-out, 3000 for blended materials. The
-    // shadows of solid materials have no holes, even if the shader discards pixels.
+    // Lower numbers are drawn first: 1000 for solid, 2000 for cut-out, 3000 for blended materials. If the
+    // shader discards pixels, use at least 2000, because the shadows of solid meshes have no holes.
     int Order;
     // Whether equal meshes with this material should be drawn in one call. The renderer ignores this: it
     // always does so if it can.
