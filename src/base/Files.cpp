@@ -68,7 +68,11 @@ template <class F> auto Retry(F call) {
     constexpr std::int64_t timeWithoutWaits = 1000;
     const auto isUnanswered = [](auto result) { return result < 0 && IsTemporary(errno); };
     const auto isStopped = [] { return patience && patience->Stop.stop_requested(); };
-    const bool neverWaits = isStopped() || (impatiences > 0 && !patience);
+    const bool neverWaits = impatiences > 0 && !patience;
+    if (isStopped()) {
+        errno = ECANCELED;
+        return decltype(call()){-1};
+    }
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
         if (!isUnanswered(result) || neverWaits) return result;
@@ -115,8 +119,8 @@ std::string Folder(const std::string& name) { return name.empty() ? "." : name; 
 std::vector<fs::directory_entry> EntriesIn(const std::string& name) {
     const std::string folder = Folder(name);
     std::vector<fs::directory_entry> entries;
-    std::error_code error;
-    Retry([&] {
+    const auto result = Retry([&] {
+        std::error_code error;
         entries.clear();
         fs::directory_iterator entry(folder, error);
         for (const fs::directory_iterator end; !error && entry != end; entry.increment(error))
@@ -124,8 +128,8 @@ std::vector<fs::directory_entry> EntriesIn(const std::string& name) {
         errno = error.value();
         return error ? -1 : 0;
     });
-    if (error && MeansMissing(error.value())) return {};
-    Check(error, "list", folder);
+    if (result != 0 && MeansMissing(errno)) return {};
+    if (result != 0) Fail("list", folder);
     std::ranges::sort(entries);
     return entries;
 }

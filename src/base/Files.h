@@ -63,7 +63,7 @@ class Files {
     // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
     // While an object of this class exists, the functions of Files wait for a silent disk on the thread that
-    // created it, until the disk answers or a stop is requested. After that request, they do not wait at all.
+    // created it, until the disk answers or a stop is requested. After that request, they fail immediately.
     //
     // `folder` must contain further files on the same disk, also in folders below it. If the disk can read
     // one of them, a file that it cannot read is damaged, and the functions soon fail.

@@ -83,6 +83,18 @@ TEST(FilesPatience, LastsForASilentDiskButNotForDamagedFiles) {
     EXPECT_EQ(Files::ReadText(folder / "more/readable"), "x");
 }
 
+// Otherwise, a slow disk would delay the end of the app.
+TEST(FilesPatience, ReadsNothingAfterAStopRequest) {
+    const Testing::TempFolder folder;
+    Files::Replace(folder / "file", "x");
+    std::stop_source stop;
+    stop.request_stop();
+    const Files::Patience patience(folder.Path, stop.get_token());
+    EXPECT_THROW(Files::ReadAll(folder / "file"), IoException);
+    EXPECT_THROW(Files::NamesIn(folder.Path), IoException);
+    EXPECT_TRUE(Files::Exists(folder / "file"));
+}
+
 TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {
     Testing::CaughtLog log;
     const Testing::TempFolder folder;
