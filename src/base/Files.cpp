@@ -81,9 +81,9 @@ template <class F> auto Retry(F call) {
     }
     nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
     auto result = call();
-    // A patient thread only gives up if the file is damaged: if the call fails several times just after the
+    // A patient thread only gives up if the file is damaged: if the call twice fails just after the
     // disk has read another file. Looks at more and more other files, because some may be damaged, too.
-    constexpr int mostRefusals = 3, mostOtherFiles = 200;
+    constexpr int mostRefusals = 2, mostOtherFiles = 200;
     int refusals = 0, otherFiles = 5;
     while (isUnanswered(result) && patience && !isStopped() && refusals < mostRefusals) {
         if (Files::DiskAnswers(patience->Folder, otherFiles))

@@ -18,6 +18,7 @@
 #include <map>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -32,8 +33,9 @@ std::atomic<int> ReadsToFail = 0;
 std::atomic<bool> OpenFails = true;  // whether ReadsToFail applies to opening files, too
 std::atomic<std::chrono::steady_clock::time_point> LookUpsFailUntil, SilentUntil, MountedAt;
 std::mutex SilentFolderMutex;
-std::string SilentFolder;       // only accepts changes before SilentUntil
-std::string FolderToBeMounted;  // does not exist before MountedAt
+std::string SilentFolder;          // only accepts changes before SilentUntil
+std::atomic<int> SilentDelay = 0;  // milliseconds that each of its failing calls takes
+std::string FolderToBeMounted;     // does not exist before MountedAt
 thread_local std::vector<std::string>* RecordedReads = nullptr;
 
 // Calls the operating system directly, past the functions that this file replaces.
@@ -178,8 +180,11 @@ void AddFreeSpace(std::int64_t bytes) {
 // Whether FailAllButChanges wants calls for this path to fail. Sets errno then.
 bool IsSilent(std::string_view path) {
     if (std::chrono::steady_clock::now() >= SilentUntil.load()) return false;
-    const std::scoped_lock lock(SilentFolderMutex);
-    if (!path.starts_with(SilentFolder)) return false;
+    {
+        const std::scoped_lock lock(SilentFolderMutex);
+        if (!path.starts_with(SilentFolder)) return false;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(SilentDelay));
     errno = EIO;
     return true;
 }
@@ -267,9 +272,11 @@ void Velmora::Demo::DiskFaults::FailReads(int count, bool failsOpen) {
 void Velmora::Demo::DiskFaults::FailLookUps(std::int64_t milliseconds) {
     LookUpsFailUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
-void Velmora::Demo::DiskFaults::FailAllButChanges(const std::string& folder, std::int64_t milliseconds) {
+void Velmora::Demo::DiskFaults::FailAllButChanges(const std::string& folder, std::int64_t milliseconds,
+                                                  int delay) {
     const std::scoped_lock lock(SilentFolderMutex);
     SilentFolder = folder;
+    SilentDelay = delay;
     SilentUntil = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
 }
 void Velmora::Demo::DiskFaults::MountLater(const std::string& folder, std::int64_t milliseconds) {

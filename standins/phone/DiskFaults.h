@@ -44,8 +44,9 @@ struct DiskFaults {
     // file or folder exists.
     static void FailLookUps(std::int64_t milliseconds);
     // For this many milliseconds from now on, looking up, listing, opening and reading fail in this folder
-    // and below it. Changes, such as creating, writing or renaming files, still succeed.
-    static void FailAllButChanges(const std::string& folder, std::int64_t milliseconds);
+    // and below it. Changes, such as creating, writing or renaming files, still succeed. Each call takes
+    // `delay` milliseconds before it fails.
+    static void FailAllButChanges(const std::string& folder, std::int64_t milliseconds, int delay = 0);
     // For this many milliseconds from now on, the folder does not exist and cannot be created, like a folder
     // on a storage that the phone has not mounted yet. Files that are already open are not affected.
     static void MountLater(const std::string& folder, std::int64_t milliseconds);

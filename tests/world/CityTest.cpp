@@ -228,6 +228,18 @@ TEST_F(CityTest, IsNotLoadingWhileItTriesToReadADamagedTextureAgain) {
     EXPECT_FALSE(Testing::RunUntil([this] { return _city->Loading(); }, 0.02, std::chrono::seconds(2)));
 }
 
+// Otherwise, the end of the app would have to wait for it.
+TEST_F(CityTest, KeepsNoWorkerBusyWithTexturesThatTheDiskCannotRead) {
+    ShowTileWith(WriteTextures(50));
+    Demo::DiskFaults::FailAllButChanges(_folder.Path, 60'000);
+    RunUntilLoaded();
+    Demo::DiskFaults::FailAllButChanges(_folder.Path, 60'000, 50);
+    Testing::RunUntil([] { return false; }, 0.02, std::chrono::seconds(2));
+    const auto start = std::chrono::steady_clock::now();
+    RunFrameAndWorkers();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+}
+
 // Otherwise, the textures of a new area would appear late.
 TEST_F(CityTest, LoadsDozensOfTexturesInEachFrame) {
     ShowTileWith(WriteTextures(100));

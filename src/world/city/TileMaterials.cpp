@@ -9,6 +9,7 @@
 #include "base/Files.h"
 #include "base/Futures.h"
 #include "base/Log.h"
+#include "base/Random.h"
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
 #include "formats/Kqt.h"
@@ -160,18 +161,25 @@ void TileMaterials::FinishLoading(Load load) {
         if (material && image) material->Set(property, Asset<Texture>(image));
 }
 
-// Whether the disk can read at least one of these textures right now.
-static bool CanReadAny(const std::vector<std::string>& names) {
-    const Files::Impatience impatience;  // because most of them may be damaged
-    return std::ranges::any_of(names, [](const std::string& name) {
+// Whether the disk can read at least one of these textures right now. Most of them may be damaged, and a
+// failing disk can take long for each. Therefore, this stops after a while, and begins with another texture
+// each time.
+static bool CanReadAny(std::vector<std::string> names) {
+    constexpr double longest = 200;  // milliseconds
+    const Files::Impatience impatience;
+    const double end = Perf::T() + longest;
+    std::ranges::rotate(names, names.begin() + Random::Below(static_cast<int>(names.size())));
+    for (const std::string& name : names) {
+        if (Perf::T() >= end) return false;
         try {
             Read(name);
         } catch (const IoException&) {
-            return false;
+            continue;
         } catch (const std::exception&) {
         }
         return true;
-    });
+    }
+    return false;
 }
 
 void TileMaterials::LoadUnreadAgain() {
