@@ -24,8 +24,8 @@ download of the game data, the login, and a drive through the city. Without a di
   --phone FOLDER       the phone's folder; the data in "velmora" there is kept between runs
   --fresh              deletes that data first, as after a new installation
   --pictures FOLDER    saves screenshots of the start and of the city
-  --city X,Y           moves the made-up city so many km to the east and north, for example 60,-10: a real one can lie
-                       that far from the origin of the map
+  --city X,Y           moves the made-up city X km to the east and Y km to the north, for example 60,-10, because a
+                       real one can be that far from the origin of the map
   --seconds N          how long the game plays if there is no display (30)
   --words "WORDS"      more start words for the app, such as "-nointro"
   --help               shows this text

@@ -1,5 +1,5 @@
 // Shows the important part of the log on the terminal: the steps of the start, the lines of the game logic,
-// and errors. The complete log is written to a file.
+// errors, and warnings about downloads. The complete log is written to a file.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,5 @@
-# Functions for ./run, ./test and ./bench, which source this file: they install missing packages, build, and run tests.
+# Functions for ./run, ./test, ./bench and the scripts in .ci/, which source this file: they install missing packages,
+# build, and run tests.
 
 root=$(realpath "$(dirname "${BASH_SOURCE[0]}")/..")
 
@@ -22,7 +23,7 @@ quietly() {
     said=$("$@" 2>&1) || { grep -v '^\[' <<<"$said" | tail -n 60; exit 1; }
 }
 
-# build FOLDER [TARGET...]: configures the build folder if it is new, then builds the targets, or everything.
+# build FOLDER [TARGET...]: configures the build folder if it is new or was moved, then builds the targets, or everything.
 # The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are options of a new folder.
 build() {
     local folder=$1 cache quiet=quietly
@@ -43,7 +44,7 @@ build() {
 
 # run_tests FOLDER [OPTION...]: runs the tests of a build folder; the options are those of ctest.
 run_tests() {
-    # A time that is wrongly written in local time makes a test fail west of Greenwich. The tests' servers are on this
-    # machine, so a proxy could not reach them.
+    # In a time zone west of Greenwich, a test fails if a time is wrongly written in local time. The tests' servers are on
+    # this machine, so a proxy could not reach them.
     TZ=EST5 no_proxy='*' ctest --test-dir "$1" --output-on-failure --no-tests=error -j "$(nproc)" "${@:2}"
 }

@@ -81,8 +81,9 @@ template <class F> auto Retry(F call) {
     }
     nextWaitTime = Clock::Milliseconds() + timeWithoutWaits;
     auto result = call();
-    // A patient thread only gives up if the file is damaged: if the call twice fails just after the
-    // disk has read another file. Looks at more and more other files, because some may be damaged, too.
+    // Unless it is stopped, a patient thread only gives up if the file is damaged: if the call fails twice
+    // just after the disk has read another file. Looks at more and more other files, because some may be
+    // damaged, too.
     constexpr int mostRefusals = 2, mostOtherFiles = 200;
     int refusals = 0, otherFiles = 5;
     while (isUnanswered(result) && patience && !isStopped() && refusals < mostRefusals) {
@@ -155,7 +156,7 @@ void AddFilesBelow(const std::string& folder, const std::string& prefix, std::ve
 
 // Waits until everything that was written to a file or folder is on the disk. Returns 0 if it succeeds.
 int Sync(int descriptor) {
-#ifdef F_FULLFSYNC  // on iPhones, fsync leaves the bytes in the memory of the disk
+#ifdef F_FULLFSYNC  // on iPhones, fsync leaves the bytes in the disk's own cache
     if (fcntl(descriptor, F_FULLFSYNC) == 0) return 0;
 #endif
     return fsync(descriptor);

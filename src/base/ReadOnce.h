@@ -35,8 +35,8 @@ template <class T, class Order = std::less<>> class ReadOnce {
 
     // Returns the result of read(), which is called only if there is none yet. If read() throws, the error is
     // logged and `none` is returned. After an IoException, calls return `none` for 100 ms before one of them
-    // reads again, without waiting for the disk. The pauses become longer and longer, because some callers
-    // ask in every frame, and the file may be damaged for good.
+    // reads again, without waiting for the disk. If that fails, too, it is not logged. The pauses become
+    // longer and longer, because some callers ask in every frame, and the file may be damaged for good.
     template <class F> const T& Get(std::string_view path, F read, T none = {}) {
         File& file = Find(path);
         const std::scoped_lock lock(file.Mutex);

@@ -19,12 +19,12 @@ using namespace Platform;
 static Ref<BootMusic> playing;
 static bool isOver = false;
 
-// The volume of all sounds that the player has chosen.
+// The volume that the player has chosen for all sounds.
 static float ChosenMasterVolume() {
     return std::clamp(Preferences::Float("set_master", 8) * 0.125f, 0.0f, 1.25f);
 }
 
-// The volume of the music that the player has chosen, or 0 if music is off.
+// The volume that the player has chosen for music, or 0 if music is off.
 static float ChosenVolume() {
     return Preferences::Float("set_musOn", 1) > 0.5f ? Preferences::Float("set_mus", 7) / 10 : 0;
 }

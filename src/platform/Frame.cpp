@@ -25,7 +25,7 @@ struct Clocks {
     float Delta = 0, UnscaledDelta = 0, Scale = 1;
     bool Paused = false;
     std::uint64_t Frame = 0;
-    double LastReal = -1;  // Time::Real() at the start of the last frame; -1 if that time does not count
+    double LastReal = -1;  // Time::Real() at the start of the last frame; -1 if the next one takes no time
 
     void Advance(double seconds) {
         if (Paused || App::IsInBackground) seconds = 0;

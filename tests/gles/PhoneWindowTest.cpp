@@ -76,7 +76,7 @@ TEST(PhoneWindowTest, DrawsNothingInTheBackground) {
 }
 
 // An iPhone calls exit() as soon as the event has been reported.
-TEST(PhoneWindowTest, ShutsDownBeforeAnIphoneEndsTheApp) {
+TEST(PhoneWindowTest, ShutsDownBeforeAnIPhoneEndsTheApp) {
     InPhoneWindow([](Window&) {
         SceneObject::Create("car");
         Push(SDL_APP_TERMINATING);

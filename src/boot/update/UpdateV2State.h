@@ -66,8 +66,8 @@ class UpdateV2::Check {
 
     // Calls DownloadCode for this code set, and shows its progress on the loading screen.
     bool FetchCode(const std::string& id, std::string& why);
-    // Returns when the disk can read the state file, or it is certain that this file is damaged. The disk may
-    // still be full.
+    // Returns when the disk can read the state file, or it is certain that this file is missing or damaged.
+    // The disk may still be full.
     void WaitUntilStateIsReadable();
     // Calls save(), which must write files. If that fails, waits for the disk and calls save() once more.
     void Save(const std::function<void()>& save);

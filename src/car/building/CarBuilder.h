@@ -240,8 +240,8 @@ class CarBuilder {
                            const std::string& body, const std::string& fullBody);
 
     using Filter = std::function<bool(const KqModel::Submesh&)>;
-    // Makes the same mesh as MeshBuild::FromModel. Meshes of the same model file use the same memory, until
-    // one of them is changed.
+    // Makes the same mesh as MeshBuild::FromModel. Equal meshes of the same model file use the same memory,
+    // until one of them is changed.
     static Platform::Asset<Platform::Mesh> MeshOf(
         const KqModel& model, const Filter& keep = [](const auto&) { return true; },
         const Platform::Vec3& pivot = {});

@@ -142,15 +142,16 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     Files::Replace(partHash, pack.Hash);
     // Create the file now, because nothing is downloaded for an empty pack.
     FileHandle(part, FileHandle::Mode::Append);
-    // If the server is far away, it saves time to download the list and the index beside the pack. But on a
-    // slow connection, large ones would slow the packs down so much that the CDN seems to be at fault.
-    constexpr std::int64_t mostBytesBesidePack = 64 << 10;
-    const bool isBesidePack = pack.ListSize + pack.IdxSize <= mostBytesBesidePack;
+    // If the server is far away, it saves time to download the list and the index at the same time as the
+    // pack. But on a slow connection, large ones would slow the packs down so much that the CDN seems to be
+    // at fault.
+    constexpr std::int64_t mostParallelBytes = 64 << 10;
+    const bool isParallel = pack.ListSize + pack.IdxSize <= mostParallelBytes;
     Contents contents;
     const auto fetchContents = [&] { contents = FetchContents(pack); };
     RunOnThreads({{"PackBytes", 1, [&] { DownloadPack(pack, part); }},
-                  {"PackIndex", isBesidePack ? 1 : 0, fetchContents}});
-    if (!isBesidePack) fetchContents();
+                  {"PackIndex", isParallel ? 1 : 0, fetchContents}});
+    if (!isParallel) fetchContents();
 
     // The hash file gets its final name last, because a pack without it counts as missing. Everything that
     // needs disk space is written before the new pack replaces the old one, so that a full disk causes no

@@ -26,8 +26,8 @@ struct App {
 
     static inline std::atomic<bool> HasFocus = true;
     // Whether another app is in front, for example during a phone call. Until the player returns, no frames
-    // run in a window, game time stands still, and there is no sound. Threads continue, unless the phone
-    // suspends the whole app.
+    // run in a window, game time stands still, and there is no sound. Other threads continue, unless the
+    // phone suspends the whole app.
     static inline std::atomic<bool> IsInBackground = false;
     // Set this to end the program after the current frame, or immediately in the background.
     static inline std::atomic<bool> IsQuitting = false;
@@ -35,7 +35,7 @@ struct App {
     // Shuts the app down, and must be the last call of the program, even after an error. Destroys all
     // objects, waits until the preferences are saved, and stops all worker and network threads, so that none
     // of them uses static objects while these are destroyed. After that, the process has to end, because
-    // nothing can be started again. Window::Run makes this call; a program without a window must make it
+    // nothing can be started again. The window makes this call; a program without a window must make it
     // itself.
     static void End();
 };

@@ -37,8 +37,8 @@ class Camera final : public Component {
 
     PixelSize TargetSize() const;  // the size of the image that the camera draws
     // Returns the matrix that converts a position to the camera's own space: x points right, y up, z forward.
-    // If `origin` is given, the matrix expects positions relative to it. Subtract the camera's position in
-    // this way, because a product of large coordinates is imprecise: a city may be 65 km away from the origin
+    // If `origin` is given, the matrix expects positions relative to it. Use the camera's position as
+    // `origin`, because a product of large coordinates is imprecise: a city may be 65 km away from the origin
     // of its map.
     Mat4 WorldToView(const Vec3& origin = {}) const;
     Mat4 Projection() const;

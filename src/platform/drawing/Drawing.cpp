@@ -30,7 +30,7 @@ void Drawing::Set(std::unique_ptr<Drawing> drawing) { TheDrawing() = std::move(d
 
 namespace {
 
-// The meshes and textures that lost their data with the graphics context.
+// The meshes and textures that may have lost their data with the graphics context.
 struct {
     std::deque<std::function<void()>> Restorers;  // each of these functions restores one of them
     std::int64_t LostAt = 0, NextTryAt = 0;       // in Clock::Milliseconds()

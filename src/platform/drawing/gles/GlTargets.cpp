@@ -24,7 +24,7 @@ bool IsComplete(PixelSize size, TextureFormat format, int samples) {
     return false;
 }
 
-// Returns the name of the object that is bound, such as GL_RENDERBUFFER_BINDING.
+// Returns the OpenGL object that is bound. `binding` says of which kind, such as GL_RENDERBUFFER_BINDING.
 GLuint Bound(GLenum binding) {
     GLint name = 0;
     glGetIntegerv(binding, &name);
