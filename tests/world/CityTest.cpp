@@ -228,7 +228,7 @@ TEST_F(CityTest, IsNotLoadingWhileItTriesToReadADamagedTextureAgain) {
     EXPECT_FALSE(Testing::RunUntil([this] { return _city->Loading(); }, 0.02, std::chrono::seconds(2)));
 }
 
-// Otherwise, the end of the app would have to wait for it.
+// Otherwise, the end of the app would have to wait for the worker.
 TEST_F(CityTest, KeepsNoWorkerBusyWithTexturesThatTheDiskCannotRead) {
     ShowTileWith(WriteTextures(50));
     Demo::DiskFaults::FailAllButChanges(_folder.Path, 60'000);

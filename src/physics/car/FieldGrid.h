@@ -105,8 +105,8 @@ class FieldGrid : public IFieldTriangles {
     std::map<std::string, TrianglesPointer> _byName;
     std::vector<TrianglesPointer> _byFirst;  // all tiles, in the order of their ids
     std::atomic<std::int32_t> _next = 0;     // the next free triangle id
-    // The latest tiles that were prepared and are not active yet. Some never will be, because the player has
-    // turned round, so there are at most 5 x 5 of them.
+    // Tiles that were prepared and are not active yet. Only the latest are kept, because those that the
+    // player has turned away from are never activated.
     std::array<TilePointer, 25> _prepared;
     std::size_t _preparedCount = 0;  // how often a tile has been put into _prepared
 

@@ -121,7 +121,7 @@ void Mesh::Restore() {
     if (!_content->IsDropped() || !Recreate) return;
     const Asset<Mesh> mesh = Recreate();
     if (!mesh || mesh->Indices().empty())
-        throw InvalidDataException("the data of " + Name + " do not come again");
+        throw InvalidDataException("the data of " + Name + " could not be restored");
     _content->Buffers = mesh->_content->Buffers;  // also restores the copies of this mesh
     _content->LastChanges.fill(++_content->Changes);
 }

@@ -155,7 +155,7 @@ void Texture::Restore() {
     if (_isReadable || !_bytes.empty() || !Recreate) return;
     const Asset<Texture> copy = Recreate();
     if (!copy || copy->_bytes.empty())
-        throw InvalidDataException("the pixels of " + Name + " do not come again");
+        throw InvalidDataException("the pixels of " + Name + " could not be restored");
     _shape = copy->_shape;
     _bytes = std::move(copy->_bytes);
     UploadAsIs();
