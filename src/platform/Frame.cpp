@@ -107,7 +107,7 @@ static void RunFrame(double seconds) {
     Profiler::Measure(Profiler::Gui, [&] { UiPainter::Get().DrawScreen(); });
     Profiler::Measure(Profiler::Presenting, [&] { Drawing::Current().EndFrame(); });
     RenderTexture::EndFrame();
-    Drawing::RestoreUnread();
+    Drawing::RestoreLater();
     Profiler::Measure(Profiler::Release, [&] { scene.ReleaseDestroyed(); });
     scene.LoadPending();
     ++clocks.Frame;

@@ -3,7 +3,11 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
+#include <string>
+#include <thread>
+#include <vector>
 
 #include "base/Files.h"
 #include "platform/Frame.h"
@@ -163,7 +167,7 @@ TEST_F(DrawingTest, DrawsCamerasInOrderOfDepthWithTheirShadows) {
 TEST_F(DrawingTest, RestoresTexturesAsSoonAsTheDiskAnswers) {
     const Testing::TempFolder folder;
     int attempts = 0;
-    const auto makeTexture = [&](const char* file) {
+    const auto makeTexture = [&](const std::string& file) {
         Files::Replace(folder / file, "x");
         const auto texture = Make<Texture2D>(1, 1);
         texture->DropPixels();
@@ -176,18 +180,43 @@ TEST_F(DrawingTest, RestoresTexturesAsSoonAsTheDiskAnswers) {
         return texture;
     };
     const auto hasPixels = [](const Asset<Texture2D>& texture) { return !texture->Level(0, 0).empty(); };
-    const auto damaged = makeTexture("damaged");
+    std::vector<Asset<Texture2D>> damaged;
+    for (int i = 0; i < 40; ++i) {
+        const std::string file = "damaged" + std::to_string(i);
+        damaged.push_back(makeTexture(file));
+        std::filesystem::permissions(folder / file, std::filesystem::perms::none);
+    }
     const auto released = makeTexture("released");
     const auto shown = makeTexture("shown");
-    std::filesystem::permissions(folder / "damaged", std::filesystem::perms::none);
     Demo::DiskFaults::FailAllButChanges(folder.Path, 1000);
     for (int losses = 0; losses < 2; ++losses) Drawing::Replace(std::make_unique<Drawing>());
     EXPECT_FALSE(hasPixels(shown));  // the first frame does not wait for the disk
     Destroy(released);
-    EXPECT_TRUE(Testing::RunUntil([&] { return hasPixels(shown); }));
+    EXPECT_TRUE(Testing::RunUntil([&] { return hasPixels(shown); }, 0.02, std::chrono::seconds(4)));
     attempts = 0;
     for (int frames = 0; frames < 100; ++frames) Frame::Run(0.02);
-    EXPECT_LT(attempts, 10);  // the damaged file does not delay every frame
+    EXPECT_LT(attempts, 400);  // the damaged files do not delay every frame
+}
+
+// Android reports apps whose main thread is busy for 5 seconds.
+TEST_F(DrawingTest, ContinuesBeforeAllTexturesAreRestoredIfTheDiskIsSlow) {
+    int restored = 0;
+    std::vector<Asset<Texture2D>> textures;
+    for (int i = 0; i < 60; ++i) {
+        const auto& texture = textures.emplace_back(Make<Texture2D>(1, 1));
+        texture->DropPixels();
+        texture->OnPixelsCopied();
+        texture->Recreate = [&restored] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            ++restored;
+            return Make<Texture2D>(1, 1);
+        };
+    }
+    Drawing::Replace(std::make_unique<Drawing>());
+    const int restoredAtOnce = restored;
+    EXPECT_LT(restoredAtOnce, 45);
+    Frame::Run(0.02);
+    EXPECT_GT(restored, restoredAtOnce);
 }
 
 }  // namespace

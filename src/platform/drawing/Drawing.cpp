@@ -54,6 +54,17 @@ bool RestoreNext() {
     return !isUnread;
 }
 
+// Tries to restore each of them once, until the time is up.
+void RestoreFor(std::int64_t milliseconds) {
+    constexpr std::int64_t shortestPause = 250;
+    const std::int64_t start = Clock::Milliseconds();
+    bool isAnyRestored = false;
+    for (std::size_t i = lost.Restorers.size(); i > 0 && Clock::Milliseconds() < start + milliseconds; --i)
+        if (RestoreNext()) isAnyRestored = true;
+    // The pauses become longer and longer, because the files may be damaged for good.
+    if (!isAnyRestored) lost.NextTryAt = start + std::max(shortestPause, (start - lost.LostAt) / 10);
+}
+
 }  // namespace
 
 void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
@@ -67,19 +78,11 @@ void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
     };
     add(Thing::Existing<Texture>());
     add(Thing::Existing<Mesh>());
-    for (std::size_t i = lost.Restorers.size(); i > 0; --i) RestoreNext();
+    RestoreFor(3000);  // Android reports an app whose main thread is busy for 5 seconds
 }
 
-void Drawing::RestoreUnread() {
-    constexpr std::int64_t timePerFrame = 4, shortestPause = 250;  // milliseconds
-    const std::int64_t start = Clock::Milliseconds();
-    if (start < lost.NextTryAt) return;
-    while (!lost.Restorers.empty() && Clock::Milliseconds() < start + timePerFrame) {
-        if (RestoreNext()) continue;
-        // The pauses become longer and longer, because the file may be damaged for good.
-        lost.NextTryAt = start + std::max(shortestPause, (start - lost.LostAt) / 10);
-        return;
-    }
+void Drawing::RestoreLater() {
+    if (!lost.Restorers.empty() && Clock::Milliseconds() >= lost.NextTryAt) RestoreFor(4);
 }
 
 void Drawing::SetResting(bool isResting) { isSuspended = isResting; }

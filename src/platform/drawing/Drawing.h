@@ -53,10 +53,10 @@ class Drawing {
     static void Set(std::unique_ptr<Drawing> drawing);
     // Sets a new renderer after the graphics context was lost. Meshes and textures that are no longer in main
     // memory are made again with their function `Recreate`, if they have one. If the disk cannot read some of
-    // their files, this does not wait: RestoreUnread makes them again later.
+    // their files, or takes longer than 3 seconds, RestoreLater makes the rest again.
     static void Replace(std::unique_ptr<Drawing> drawing);
     // Makes meshes and textures again that Replace could not restore. Frame::Run calls this in each frame.
-    static void RestoreUnread();
+    static void RestoreLater();
     // Suspends drawing (true) or continues it (false). In the meantime, frames run without being drawn, and
     // the renderer keeps its copies of textures and meshes.
     static void SetResting(bool isResting);
