@@ -3,6 +3,8 @@
 #include <png.h>
 
 #include <array>
+#include <set>
+#include <thread>
 
 #include "platform/assets/Material.h"
 #include "platform/assets/MeshCache.h"
@@ -80,6 +82,19 @@ TEST(MeshTest, ReadsInterleavedBuffers) {
     mesh->SetSubMeshes(std::array{SubMesh{.IndexCount = 6, .BaseVertex = 1}});
     // The second triangle needs vertex 4, which does not exist.
     EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{1, 2, 3}));
+}
+
+// The renderer finds its copies of meshes by these ids.
+TEST(MeshTest, HasAnIdOfItsOwnEvenIfWorkersCreateMeshesAtTheSameTime) {
+    constexpr std::size_t workers = 4, meshes = 20'000;
+    std::vector<std::uint64_t> ids(workers * meshes);
+    std::vector<std::jthread> threads;
+    for (std::size_t worker = 0; worker < workers; ++worker)
+        threads.emplace_back([&ids, worker] {
+            for (std::size_t i = 0; i < meshes; ++i) ids[worker * meshes + i] = Mesh().ContentId();
+        });
+    threads.clear();
+    EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), ids.size());
 }
 
 TEST(MeshTest, SharesTheMemoryOfCachedMeshesUntilOneOfThemIsChanged) {

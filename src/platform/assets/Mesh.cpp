@@ -1,12 +1,13 @@
 #include "platform/assets/Mesh.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace Velmora::Platform {
 
 std::uint64_t Mesh::Content::NewId() {
-    static std::uint64_t last = 0;
+    static std::atomic<std::uint64_t> last = 0;  // workers create meshes, too
     return ++last;
 }
 
