@@ -171,7 +171,10 @@ void Window::HandleEvents() {
                 break;
             }
             case SDL_APP_WILLENTERBACKGROUND: App::IsInBackground = true; break;
-            case SDL_APP_DIDENTERFOREGROUND: App::IsInBackground = false; break;
+            case SDL_APP_DIDENTERFOREGROUND:
+                App::IsInBackground = false;
+                Frame::SkipTime();
+                break;
             // A phone that is turned by 180 degrees keeps its size, but the notch moves to the other side.
             case SDL_DISPLAYEVENT: UpdateDisplay(); break;
             case SDL_WINDOWEVENT:
@@ -200,7 +203,6 @@ void Window::Run() {
         if (App::IsInBackground) {
             // SDL_WaitEvent would look for events a thousand times per second on phones.
             std::this_thread::sleep_for(std::chrono::milliseconds(20));
-            Frame::SkipTime();
             continue;
         }
         Frame::Run();
