@@ -121,6 +121,11 @@ void Field::CreateCars(const PlayerCar::Files& files) {
     _car = Object()->Add<PlayerCar>(_client, _ground, _roads, *_carSpec, files);
     _city->Target = _car->Body();
     _traffic = Object()->Add<Traffic>(_roads, _ground, _car);
+    _car->HasGround = [city = _city, ground = _ground](const Vec3& position) {
+        const auto [column, row] = World::KqfTile::TileOf(position.X, position.Y);
+        // Some tiles have no ground, so only wait while there are tiles to load.
+        return !city->Loading() || ground->IsActive(World::KqfTile::Name(area, column, row));
+    };
     _car->BeforeTick = [traffic = _traffic](Exact::CarPhysics& physics) { traffic->PrepareTick(physics); };
     _car->OtherPositions = [traffic = _traffic, others = _others] {
         auto positions = traffic->Positions();

@@ -133,7 +133,11 @@ void PlayerCar::Update() {
     _isOnAutopilot = IsPlayerAway();
     HandleKeys();
     Steer();
-    for (_timeToSimulate += Time::Delta(); _timeToSimulate >= tick; _timeToSimulate -= tick) {
+    if (HasGround(Position()))
+        _timeToSimulate += Time::Delta();
+    else
+        _speed = 0;
+    for (; _timeToSimulate >= tick; _timeToSimulate -= tick) {
         BeforeTick(_physics);
         _physics.Tick();
         _moves.Update();

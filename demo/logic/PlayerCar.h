@@ -46,6 +46,11 @@ class PlayerCar final : public Platform::Component {
     std::function<std::vector<Platform::Vec3>()> OtherPositions = [] {
         return std::vector<Platform::Vec3>();
     };
+    // Set this to a function that returns false while the ground at a position in game space is still being
+    // loaded. The car stands still there until then, because it would fall.
+    std::function<bool(const Platform::Vec3& position)> HasGround = [](const Platform::Vec3&) {
+        return true;
+    };
     // Set this to a function that must run before each tick of the car physics.
     std::function<void(Exact::CarPhysics& physics)> BeforeTick = [](Exact::CarPhysics&) {};
 
