@@ -74,8 +74,7 @@ Asset<Material> CarCubes::Paint(const Asset<Texture>& texture, float cutoff) {
     material->SetMainTexture(texture);
     SetLight(*material, 1, Colour::White());
     material->Set("_Cutoff", cutoff);
-    constexpr int cutoutOrder = 2000;
-    if (cutoff > 0) material->Order = cutoutOrder;
+    if (cutoff > 0) material->Order = Material::CutoutOrder;
     return material;
 }
 

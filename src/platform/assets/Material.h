@@ -39,8 +39,8 @@ class Shader : public AssetThing {
     const std::vector<std::string>& Keywords() const { return _keywords; }
     const std::string& VertexCode() const { return _vertexCode; }
     const std::string& PixelCode() const { return _pixelCode; }
-    // Whether the shader neither moves the vertices of meshes nor sets the GlState.
-    bool IsPlain() const { return _vertexCode.empty() && !_setsState; }
+    // Whether the shader sets the GlState, be it with properties of the material or with fixed values.
+    bool SetsState() const { return _setsState; }
 
   private:
     void FreeData() override {
@@ -65,8 +65,9 @@ class Material : public AssetThing {
 
     std::string Name;
     // Lower numbers are drawn first: 1000 for solid, 2000 for cut-out, 3000 for blended materials. If the
-    // shader discards pixels, use at least 2000, because the shadows of solid meshes have no holes.
+    // shader discards pixels, use at least CutoutOrder, because the shadows of solid meshes have no holes.
     int Order;
+    static constexpr int CutoutOrder = 2000;
     // Whether equal meshes with this material should be drawn in one call. The renderer ignores this: it
     // always does so if it can.
     bool IsInstanced = false;

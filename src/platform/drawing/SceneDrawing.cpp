@@ -177,8 +177,9 @@ static std::vector<Plane> PlanesTowardsSun(std::span<const Plane> space, const V
 
 // Whether a mesh with this material casts the same shadow as with SolidCaster.
 static bool IsSolid(const Material& material) {
-    constexpr int firstCutout = 2000;
-    return material.Order < firstCutout && material.GetShader() && material.GetShader()->IsPlain();
+    const Asset<Shader>& shader = material.GetShader();
+    return material.Order < Material::CutoutOrder && shader && shader->VertexCode().empty() &&
+           !shader->SetsState();
 }
 
 void SceneDrawing::FindShadowCasters(const Camera& camera, float lowestReceiver) {

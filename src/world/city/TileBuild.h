@@ -94,7 +94,8 @@ class TileBuild {
     // were not ready by then, and have to be called again in the next frame.
 
     Progress BuildUntil(double end);
-    // Moves the result of Read to _files. If the worker is still reading, waits for it or returns false.
+    // Moves the result of Read to _files. Returns false if the worker is still reading. If `waits` is true,
+    // that only happens if the disk does not answer.
     bool ReceiveFiles(bool waits);
     // Finishes a tile that has no visible surfaces, or whose surfaces cannot be read. If cars can still
     // collide with its ground or walls, adds its road ends.
