@@ -282,6 +282,14 @@ TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
         expectNear(Quat::FromTo(direction, -direction) * direction, -direction);
 }
 
+// Without a correction, the rounding errors of many rotations also change the size.
+TEST_F(SceneTest, RotatingAnObjectForHoursKeepsItsSize) {
+    const auto wheel = Make("wheel");
+    for (int frame = 0; frame < 1'000'000; ++frame)
+        wheel->Rotate(Quat::AngleAxis(40 + 0.01f * static_cast<float>(frame % 7), Vec3::Right()));
+    EXPECT_NEAR(Length(wheel->PointToWorld(Vec3::Up())), 1, 0.001f);
+}
+
 TEST_F(SceneTest, LoadingASceneKeepsObjectsThatSurviveLoads) {
     const auto old = Make("old");
     const auto kept = Make("kept", old);

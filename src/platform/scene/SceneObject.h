@@ -214,7 +214,7 @@ class SceneObject : public Thing {
     void SetPosition(const Vec3& position);
     void SetRotation(const Quat& rotation);
     // Rotates about the object's own axes.
-    void Rotate(const Quat& rotation) { SetLocalRotation(_rotation * rotation); }
+    void Rotate(const Quat& rotation) { SetLocalRotation(Normalised(_rotation * rotation)); }
     Vec3 Right() const { return Rotation() * Vec3::Right(); }
     Vec3 Up() const { return Rotation() * Vec3::Up(); }
     Vec3 Forward() const { return Rotation() * Vec3::Forward(); }
