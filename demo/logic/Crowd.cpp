@@ -53,4 +53,9 @@ void Crowd::Update() {
     }
 }
 
+void Crowd::OnDestroyed() {
+    for (const Pedestrian& pedestrian : _pedestrians)
+        if (pedestrian.Model) Destroy(pedestrian.Model->Object());
+}
+
 }  // namespace Velmora::Main

@@ -17,6 +17,7 @@ class Crowd final : public Platform::Component {
     static std::vector<std::future<void>> Prepare();
     Crowd(std::shared_ptr<const World::RoadNetwork> roads, const Platform::Ref<PlayerCar>& player);
     void Update() override;
+    void OnDestroyed() override;
 
   private:
     struct Pedestrian {

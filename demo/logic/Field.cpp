@@ -98,7 +98,7 @@ Coroutine Field::Enter() {
 
 // Creates the light, the camera, and the city, which begins to load its tiles around the start.
 void Field::CreateCity(const Vec3& start) {
-    World::PcLook::Apply();
+    _sun = World::PcLook::Apply();
     _camera = SceneObject::Create("camera")->Add<Camera>();
     Camera::SetMain(_camera);
     World::PcLook::Camera(_camera);
@@ -204,6 +204,7 @@ void Field::LateUpdate() {
 
 void Field::OnDestroyed() {
     if (_city) Destroy(_city->Object());
+    if (_sun) Destroy(_sun->Object());
     if (_camera) Destroy(_camera->Object());
     _client.LeaveField();
     ReportStep(fmt::format("Drove {:.0f} m, at most {:.0f} km/h, with {} other player{} around",

@@ -9,6 +9,7 @@
 #include "PlayerCar.h"
 #include "Traffic.h"
 #include "platform/drawing/Camera.h"
+#include "platform/drawing/SceneEnvironment.h"
 #include "world/city/CityStreamer.h"
 #include "world/city/FieldTriangles.h"
 
@@ -37,6 +38,7 @@ class Field final : public Platform::Component {
     const std::shared_ptr<World::FieldTriangles> _ground = std::make_shared<World::FieldTriangles>();
     std::shared_ptr<const World::RoadNetwork> _roads;
     Platform::Ref<World::CityStreamer> _city;
+    Platform::Ref<Platform::Sun> _sun;
     Platform::Ref<Platform::Camera> _camera;
     // The direction in which the camera follows the car, in engine space. It changes more slowly than the
     // car's.

@@ -8,7 +8,6 @@
 #include "base/Log.h"
 #include "base/Text.h"
 #include "car/building/CarCatalog.h"
-#include "data/GameData.h"
 #include "net/catalogue/chat/chat.h"
 #include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
@@ -18,7 +17,6 @@ namespace Velmora::Main {
 
 using namespace Platform;
 using namespace Protocol::GameServer;
-using World::GameData;
 
 OtherCars::OtherCars(std::uint64_t ownCarId)
     : _ownCarId(ownCarId), _modelFiles(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
@@ -90,9 +88,7 @@ void OtherCars::Update() {
         car.Motion.Update();
         if (!_modelFiles && !car.Model && car.Motion.HasState())
             car.Model = World::CarCatalog::Clone(PlayerCar::Model, paint, {});
-        if (!car.Model) continue;
-        car.Model->SetPosition(GameData::ToEngine(car.Motion.Position()));
-        car.Model->SetRotation(PlayerCar::RotationTowards(car.Motion.Direction()));
+        if (car.Model) PlayerCar::MoveModel(car.Model, car.Motion.Position(), car.Motion.Direction());
     }
 }
 

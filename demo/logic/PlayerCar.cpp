@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numbers>
 
 #include "Unattended.h"
 #include "car/building/CarLook.h"
@@ -117,9 +118,6 @@ void PlayerCar::OnDestroyed() {
 
 // The nose of a car model points along -z, opposite to the forward direction of its scene object.
 Vec3 PlayerCar::Direction() const { return GameData::ToGame(-_body->Forward()); }
-Quat PlayerCar::RotationTowards(const Vec3& direction) {
-    return Quat::LookRotation(-GameData::ToEngine(direction));
-}
 
 Vec3 PlayerCar::Position() const { return GameData::ToGame(_body->Position()); }
 
@@ -127,6 +125,21 @@ Vec3 PlayerCar::Position() const { return GameData::ToGame(_body->Position()); }
 int PlayerCar::Gear() { return _physics.Machine().Get(Exact::X86::Ptr<SimCar>(_physics.Car)->*SimCar::Gear); }
 
 // ---- Each frame
+
+void PlayerCar::MoveModel(const Object& model, const Vec3& position, const Vec3& direction) {
+    constexpr float degreesPerRadian = 180 / std::numbers::pi_v<float>;
+    const Vec3 ahead = GameData::ToEngine(direction);
+    const Vec3 target = GameData::ToEngine(position);
+    const float distance = Dot(target - model->Position(), ahead);
+    model->SetPosition(target);
+    model->SetRotation(Quat::LookRotation(-ahead));
+    for (std::size_t i = 0; i < model->ChildCount(); ++i) {
+        const auto part = model->Child(i);
+        if (!part->Name.starts_with("wheel")) continue;
+        const float radius = part->LocalPosition().Y;  // the height of the axle above the ground
+        part->Rotate(Quat::AngleAxis(-distance / radius * degreesPerRadian, Vec3::Right()));
+    }
+}
 
 void PlayerCar::Update() {
     constexpr double tick = Exact::CarPhysics::TickSeconds;
@@ -165,6 +178,13 @@ void PlayerCar::Steer() {
                     .Throttle = isHeld('W', Key::Up),
                     .Brake = isHeld('S', Key::Down)};
     }
+    // The physics turn the car with the same force at any speed. Without these limits, a standing car would
+    // spin on the spot, and could not reverse away from a wall.
+    constexpr float slowest = 3;  // metres per second
+    if (_speed < slowest)
+        controls.Steer = 0;
+    else if (Gear() < 0)
+        controls.Steer /= 2;
     _physics.SetSteer(std::clamp(controls.Steer, -1.0f, 1.0f));
     _physics.SetThrottle(controls.Throttle);
     _physics.SetBrake(controls.Brake);

@@ -27,8 +27,10 @@ class PlayerCar final : public Platform::Component {
 
     // The folder of the model below "cars/" in the game data. All cars of this game have the same model.
     static constexpr const char* Model = "roadster";
-    // Returns the rotation of a car model whose nose points in a direction of game space.
-    static Platform::Quat RotationTowards(const Platform::Vec3& direction);
+    // Moves the model of another car, and rolls its wheels. The position and the direction of its nose are in
+    // game space.
+    static void MoveModel(const Object& model, const Platform::Vec3& position,
+                          const Platform::Vec3& direction);
 
     // The memory images that the car physics need.
     struct Files {
@@ -41,8 +43,8 @@ class PlayerCar final : public Platform::Component {
               std::shared_ptr<const World::RoadNetwork> roads, const Exact::CarSpec& spec,
               const Files& files);
 
-    // Set this to a function that returns the positions of all other cars in game space. The autopilot brakes
-    // for them.
+    // Set this to a function that returns the positions of all other cars in game space. The autopilot and
+    // the traffic brake for them.
     std::function<std::vector<Platform::Vec3>()> OtherPositions = [] {
         return std::vector<Platform::Vec3>();
     };

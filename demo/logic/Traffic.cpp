@@ -4,14 +4,13 @@
 
 #include "audio/GameSound.h"
 #include "car/building/CarCatalog.h"
-#include "data/GameData.h"
 #include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
 
 namespace Velmora::Main {
 
 using namespace Platform;
 using Exact::CarPhysics;
-using World::GameData;
 
 Traffic::Traffic(std::shared_ptr<const World::RoadNetwork> roads,
                  std::shared_ptr<World::FieldTriangles> ground, const Ref<PlayerCar>& player)
@@ -32,34 +31,58 @@ std::vector<Vec3> Traffic::Positions() const {
     return positions;
 }
 
+std::vector<Vec3> Traffic::AllPositions() const {
+    std::vector<Vec3> positions = _player->OtherPositions();  // contains the traffic, too
+    positions.push_back(_player->Position());
+    return positions;
+}
+
+bool Traffic::IsPlayerBehind(const Car& car) const {
+    return Dot(car.Road.Direction(), _player->Position() - car.Road.Point()) < 0;
+}
+
+// Whether the player can see the car.
+static bool IsInView(const SceneObject& car) {
+    constexpr Vec3 halfSize{2.5f, 2.5f, 2.5f};  // metres
+    return Camera::Main() && IsInFront(Camera::Main()->FrustumPlanes(), {car.Position(), halfSize});
+}
+
 void Traffic::Update() {
-    constexpr float farthest = 260;        // metres from the player; cars that are farther away are moved
-    constexpr float longestStanding = 5;   // seconds; then a car is moved, because it may block the road
+    constexpr float farthest = 260;  // metres from the player; cars that are farther away are moved
+    // Seconds after which a standing car is moved, because it may block the road. If the player can see the
+    // car, it takes longer.
+    constexpr float longestStanding = 5, longestStandingInView = 30;
     constexpr float standingSpeed = 0.5f;  // metres per second; slower cars count as standing
     constexpr float acceleration = 3, deceleration = 10;  // metres per second, each second
     const float seconds = Time::Delta();
-    std::vector<Vec3> others = Positions();
-    others.push_back(_player->Position());
+    const std::vector<Vec3> others = AllPositions();
     for (Car& car : _cars) {
         car.StandingTime = car.Speed < standingSpeed ? car.StandingTime + seconds : 0;
         const float distance = Length(car.Road.Point() - _player->Position());
-        if (car.StandingTime > longestStanding || distance > farthest) {
+        const float patience = IsInView(*car.Model) ? longestStandingInView : longestStanding;
+        if (car.StandingTime > patience || distance > farthest) {
             const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
-            car.Road.Reappear(player, farthest - 10, Positions());
+            car.Road.Reappear(player, farthest - 10, AllPositions());
             car.StandingTime = 0;
         }
 
+        // After a collision, the driver stops for a moment, but never in the way of a player behind the car.
         car.ShockTime = std::max(0.0f, car.ShockTime - seconds);
+        const bool mustStop = car.ShockTime > 0 && !IsPlayerBehind(car);
         const float highestSpeed = car.Road.Way->SpeedLimit / 3.6f * 0.8f;
-        const float wantedSpeed = car.ShockTime > 0 ? 0 : std::min(car.Road.SafeSpeed(others), highestSpeed);
+        const float wantedSpeed = mustStop ? 0 : std::min(car.Road.SafeSpeed(others), highestSpeed);
         car.Speed =
             std::clamp(wantedSpeed, car.Speed - deceleration * seconds, car.Speed + acceleration * seconds);
 
         car.Road = car.Road.Ahead(car.Speed * seconds);
         if (car.Road.Distance > car.Road.Way->Length) car.Speed = 0;  // The road ends here.
-        car.Model->SetPosition(GameData::ToEngine(car.Road.Point()));
-        car.Model->SetRotation(PlayerCar::RotationTowards(car.Road.Direction()));
+        PlayerCar::MoveModel(car.Model, car.Road.Point(), car.Road.Direction());
     }
+}
+
+void Traffic::OnDestroyed() {
+    for (const Car& car : _cars)
+        if (car.Model) Destroy(car.Model);
 }
 
 // ---- Collisions
@@ -115,7 +138,7 @@ void Traffic::PrepareTick(CarPhysics& physics) {
         physics.ClearAiTouch(car.Body);
         if (car.ShockTime <= 0) World::GameSound::Fx("horn", car.Model->Position(), 1);
         car.ShockTime = shockTime;
-        car.Speed = 0;
+        if (!IsPlayerBehind(car)) car.Speed = 0;
     }
 }
 

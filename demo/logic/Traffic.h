@@ -24,6 +24,7 @@ class Traffic final : public Platform::Component {
     void PrepareTick(Exact::CarPhysics& physics);
 
     void Update() override;
+    void OnDestroyed() override;
 
   private:
     struct Car {
@@ -32,9 +33,13 @@ class Traffic final : public Platform::Component {
         float Speed = 0;  // metres per second
         // The car's body in the physics of the player's car. It is 0 until the player first comes near.
         Exact::CarPhysics::Address Body = 0;
-        float ShockTime = 0;     // seconds for which the car still stands after a collision
+        float ShockTime = 0;     // seconds until the driver has recovered from a collision
         float StandingTime = 0;  // seconds for which the car has been standing
     };
+
+    // The positions of the traffic and of all players' cars in game space.
+    std::vector<Platform::Vec3> AllPositions() const;
+    bool IsPlayerBehind(const Car& car) const;
 
     const std::shared_ptr<const World::RoadNetwork> _roads;
     const std::shared_ptr<World::FieldTriangles> _ground;

@@ -13,10 +13,7 @@ using World::StartWords;
 // The app counts the seconds of "-unattended" from the moment at which it loads this module.
 static const double loadedAt = Time::Real();
 
-bool IsUnattended() {
-    static const bool isUnattended = StartWords::Has("-unattended");
-    return isUnattended;
-}
+bool IsUnattended() { return StartWords::Has("-unattended"); }
 
 bool IsUnattendedTimeOver() {
     const auto seconds = ToNumber<double>(StartWords::After("-unattended").value_or(""));

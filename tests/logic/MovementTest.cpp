@@ -8,20 +8,9 @@
 #include <numbers>
 #include <random>
 
-#include "data/GameData.h"
-#include "data/StartWords.h"
-#include "demo/logic/Crowd.h"
-#include "demo/logic/GameMain.h"
-#include "demo/logic/Hud.h"
 #include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
-#include "platform/assets/Resources.h"
-#include "platform/core/Time.h"
-#include "standins/files/GameFiles.h"
-#include "standins/files/TempFolder.h"
-#include "standins/servers/GameServer.h"
-#include "tests/support/CaughtLog.h"
-#include "tests/support/RunUntil.h"
+#include "tests/logic/City.h"
 
 namespace Velmora::Main {
 namespace {
@@ -103,31 +92,10 @@ class DistantCar {
 
 // ---- The game
 
-// The game after its login, with everything that moves in the city.
-class City {
+// The game, with the autopilot and with another player.
+class MeasuredCity : public Testing::City {
   public:
-    City() : _server({.CarSpec = Demo::MakeCarSpec().ToBytes(), .OtherCarPath = {}}) {
-        for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
-            Files::CreateFolders(Files::Parent(_data / path));
-            Files::Replace(_data / path, bytes);
-        }
-        GameData::SetRoot(_data.Path);
-        // The start word "-unattended" lets the autopilot drive.
-        Resources::Put("config", fmt::format("-server 127.0.0.1:{} -unattended 1000000", _server.Port()));
-        World::StartWords::ReloadArgs();
-        _game->Add<GameMain>();
-        if (!Testing::RunUntil([] { return Thing::Count<Hud>() > 0; })) throw Exception("nobody drives");
-        Logic = Thing::Existing<Field>().at(0);
-        Car = Logic->Object()->Get<PlayerCar>();
-        View = Camera::Main();
-        for (const auto& object : Thing::Existing<SceneObject>())
-            if (object->Name == PlayerCar::Model && object->IsActiveInTree() && object != Car->Body())
-                Traffic.push_back(object);
-        for (const auto& person : Thing::Existing<World::Person>()) {
-            People.push_back(person->Object());
-            person->SetEnabled(false);  // saves the time for the animation
-        }
-        View->SetEnabled(false);  // saves the time for drawing the city
+    MeasuredCity() : City("-unattended 1000000") {
         const auto isInFront = [](const auto& wheel) { return wheel->LocalPosition().Z < 0; };
         for (const char* name : {"wheel0", "wheel1"})
             if (isInFront(Car->Body()->Child(name))) FrontWheel = Car->Body()->Child(name);
@@ -136,20 +104,10 @@ class City {
         announcement.V0 = DistantCar::Id;
         Logic->HandleMessage("game", announcement);
     }
-    ~City() {
-        Destroy(Logic->Object());
-        Destroy(_game);
-        Frame::Run(0);
-    }
 
-    // Runs one frame. Before that, waits for the tiles of the city: in this test, the car drives faster than
-    // they can be loaded.
     void RunFrame(double seconds) {
-        const auto city = SceneObject::Find("city")->Get<World::CityStreamer>();
-        EXPECT_TRUE(Testing::RunUntil([&] { return !city->Loading(); }, 0));
-        Seconds += seconds;
-        Frame::Post([this] { Other.Deliver(*Logic, Seconds); });
-        Frame::Run(seconds);
+        Frame::Post([this, now = Seconds + seconds] { Other.Deliver(*Logic, now); });
+        City::RunFrame(seconds);
 
         const Vec3 tread = FrontWheel->LocalRotation() * Vec3::Up();
         const Vec3 axle = FrontWheel->LocalRotation() * Vec3::Right();
@@ -170,20 +128,11 @@ class City {
         throw Exception("the display shows no speed");
     }
 
-    Ref<Field> Logic;
-    Ref<PlayerCar> Car;
-    Ref<Camera> View;
     PlayerCar::Object FrontWheel;
-    std::vector<PlayerCar::Object> Traffic, People;
     DistantCar Other;
-    double Seconds = 0;         // since the start of the drive
     double RolledDistance = 0;  // metres that the front wheel has rolled
 
   private:
-    const Testing::CaughtLog _log;  // keeps the log away from the terminal
-    const Testing::TempFolder _data;
-    Demo::GameServer _server;
-    const PlayerCar::Object _game = SceneObject::Create("game");
     double _treadAngle = 0;
 };
 
@@ -204,20 +153,21 @@ struct Goal {
     double Centimetres, Degrees;  // the largest error
     double WorseFrames;           // the part of the frames that may have a larger error
     // Returns the present poses of all things of this kind, always in the same order.
-    Poses (*GetPoses)(const City& city);
+    Poses (*GetPoses)(const MeasuredCity& city);
 };
 
 constexpr Goal goals[] = {
-    {"player's car", 1, 0.2, 0.01, [](const City& city) { return PosesOf({city.Car->Body()}); }},
+    {"player's car", 1, 0.2, 0.01, [](const MeasuredCity& city) { return PosesOf({city.Car->Body()}); }},
     {"its front wheels", 3, 1, 0.01,
-     [](const City& city) {
+     [](const MeasuredCity& city) {
          const Vec3 rolled{static_cast<float>(city.RolledDistance), 0, 0};
          return Poses{{rolled, city.FrontWheel->LocalRotation() * Vec3::Right()}};
      }},
-    {"camera", 1, 0.1, 0.01, [](const City& city) { return PosesOf({city.View->Object()}); }},
-    {"another player's car", 10, 2, 0.01, [](const City& city) { return PosesOf({city.OtherCar()}); }},
-    {"traffic", 8, 2, 0, [](const City& city) { return PosesOf(city.Traffic); }},
-    {"people", 2, 0.5, 0, [](const City& city) { return PosesOf(city.People); }},
+    {"camera", 1, 0.1, 0.01, [](const MeasuredCity& city) { return PosesOf({city.View->Object()}); }},
+    {"another player's car", 10, 2, 0.01,
+     [](const MeasuredCity& city) { return PosesOf({city.OtherCar()}); }},
+    {"traffic", 8, 2, 0, [](const MeasuredCity& city) { return PosesOf(city.Traffic); }},
+    {"people", 2, 0.5, 0, [](const MeasuredCity& city) { return PosesOf(city.People); }},
 };
 
 // Records how the things of one kind move.
@@ -299,7 +249,7 @@ class Appearances {
     int Count = 0;
     double Nearest = 1000;  // metres from the player
 
-    void Look(const City& city) {
+    void Look(const MeasuredCity& city) {
         Poses poses = PosesOf(city.People);
         std::ranges::copy(PosesOf(city.Traffic), std::back_inserter(poses));
         for (std::size_t i = 0; i < _last.size(); ++i) {
@@ -323,7 +273,7 @@ class SpeedChanges {
   public:
     int CountBack = 0;
 
-    void Look(const City& city) {
+    void Look(const MeasuredCity& city) {
         const std::string text = city.SpeedText();
         if (text == _text) return;
         CountBack += text == _textBefore && city.Seconds - _changedAt < 0.25;
@@ -342,7 +292,7 @@ TEST_P(MovementTest, IsEven) {
     constexpr double nearestAppearance = 50;  // metres from the player
     constexpr double longestWay = 1.5;        // metres between another player's car and its true position
     constexpr double farthestFromLane = 1.5;  // metres between the player's car and the middle of its lane
-    City city;
+    MeasuredCity city;
     const World::RoadNetwork roads(GameData::Bytes("field/kr/traffic.0m"));
     while (city.Seconds < startTime) city.RunFrame(0.05);
 

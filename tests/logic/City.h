@@ -1,0 +1,82 @@
+// The stand-in game after its login: a city with traffic and people, in which a car drives.
+#pragma once
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "data/GameData.h"
+#include "data/StartWords.h"
+#include "demo/logic/GameMain.h"
+#include "demo/logic/Hud.h"
+#include "platform/assets/Resources.h"
+#include "standins/files/GameFiles.h"
+#include "standins/files/TempFolder.h"
+#include "standins/servers/GameServer.h"
+#include "tests/support/CaughtLog.h"
+#include "tests/support/RunUntil.h"
+#include "world/people/Person.h"
+
+namespace Velmora::Testing {
+
+class City {
+  public:
+    using Object = Platform::Ref<Platform::SceneObject>;
+
+    // Logs in and enters the city. `startWords` say who drives: with "-unattended SECONDS" the autopilot, and
+    // with "-ownserver" the test, which has to press keys.
+    explicit City(const std::string& startWords)
+        : _server({.CarSpec = Demo::MakeCarSpec().ToBytes(), .OtherCarPath = {}}) {
+        using namespace Platform;
+        for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
+            Files::CreateFolders(Files::Parent(_data / path));
+            Files::Replace(_data / path, bytes);
+        }
+        World::GameData::SetRoot(_data.Path);
+        Resources::Put("config", fmt::format("-server 127.0.0.1:{} {}", _server.Port(), startWords));
+        World::StartWords::ReloadArgs();
+        _game->Add<Main::GameMain>();
+        if (!RunUntil([] { return Thing::Count<Main::Hud>() > 0; })) throw Exception("nobody drives");
+        Logic = Thing::Existing<Main::Field>().at(0);
+        Car = Logic->Object()->Get<Main::PlayerCar>();
+        View = Camera::Main();
+        for (const auto& object : Thing::Existing<SceneObject>())
+            if (object->Name == Main::PlayerCar::Model && object->IsActiveInTree() && object != Car->Body())
+                Traffic.push_back(object);
+        for (const auto& person : Thing::Existing<World::Person>()) {
+            People.push_back(person->Object());
+            person->SetEnabled(false);  // saves the time for the animation
+        }
+        View->SetEnabled(false);  // saves the time for drawing the city
+    }
+    ~City() {
+        Platform::Destroy(Logic->Object());
+        Platform::Destroy(_game);
+        Platform::Frame::Run(0);
+    }
+
+    // Runs one frame. Before that, waits for the tiles of the city: in a test, the car drives faster than
+    // they can be loaded.
+    void RunFrame(double seconds) {
+        const auto city = Platform::SceneObject::Find("city")->Get<World::CityStreamer>();
+        EXPECT_TRUE(RunUntil([&] { return !city->Loading(); }, 0));
+        Seconds += seconds;
+        Platform::Frame::Run(seconds);
+    }
+
+    Platform::Ref<Main::Field> Logic;
+    Platform::Ref<Main::PlayerCar> Car;
+    Platform::Ref<Platform::Camera> View;
+    std::vector<Object> Traffic, People;
+    double Seconds = 0;  // game time since the start of the drive
+
+  private:
+    const CaughtLog _log;  // keeps the log away from the terminal
+    const TempFolder _data;
+    Demo::GameServer _server;
+    const Object _game = Platform::SceneObject::Create("game");
+};
+
+}  // namespace Velmora::Testing
