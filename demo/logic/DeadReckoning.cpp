@@ -10,7 +10,7 @@ namespace Velmora::Main {
 using namespace Platform;
 using Protocol::GameServer::CarMotion, Protocol::GameServer::GopCarStatus;
 
-// After so many seconds without a new state, the car stops. The next state then puts it at its new place.
+// After so many seconds without a new state, the car stops. A state sent later puts it at its new place.
 static constexpr float longestGap = 1;
 
 void DeadReckoning::Add(const GopCarStatus& state) {
@@ -21,11 +21,13 @@ void DeadReckoning::Add(const GopCarStatus& state) {
     constexpr float largestMap = 1e6f;  // metres
     if (!(Length(sent.Position + sent.Direction) < largestMap)) return;
 
-    // Ignore states that arrive twice, or after a newer one. If only such states arrive for a while, the
-    // sender has set its clock back. The clock also wraps around, so only differences count.
+    // Ignore states that arrive twice, or after a newer one. Only if a state seems to be much older than the
+    // newest one, and that one is old, too, the sender has set its clock back. The clock also wraps around,
+    // so only differences count.
     const double now = Time::Unscaled();
     const float passed = static_cast<float>(static_cast<std::int32_t>(state.Time - _senderTime)) / 1000;
-    if (_hasState && passed <= 0 && now - _sentAt < longestGap) return;
+    const bool isClockSetBack = passed < -longestGap && now - _sentAt > longestGap;
+    if (_hasState && passed <= 0 && !isClockSetBack) return;
 
     std::optional<Pose> change;
     if (_hasState && passed > 0 && passed <= longestGap) {

@@ -36,11 +36,11 @@ struct Driver {
         return farthest;
     }
 
-  private:
-    void SendState() {
+    // Delivers the state that the car had some tenths of a second ago, at the same speed.
+    void SendState(int tenthsAgo = 0) {
         Protocol::GameServer::GopCarStatus state;
-        state.Time = Time;
-        state.X = Position.X;
+        state.Time = Time - Tenth * static_cast<std::uint32_t>(tenthsAgo);
+        state.X = Position.X - Speed * 0.1f * static_cast<float>(tenthsAgo);
         state.Y = Position.Y;
         Car.Add(state);
     }
@@ -65,6 +65,10 @@ TEST(DeadReckoning, StaysCloseToTheTruePositionWhateverHappens) {
     driver.Drive(50, /*sendsStates*/ false);
     EXPECT_NEAR(driver.Car.Position().X, lastX - 10, 1.5f) << "The car must stop if no more states arrive.";
     EXPECT_LT(driver.Drive(10), 1.5f) << "after a pause without states";
+    driver.Drive(12, /*sendsStates*/ false);
+    for (int tenthsAgo = 12; tenthsAgo > 0; --tenthsAgo)
+        for (int copy = 0; copy < 2; ++copy) driver.SendState(tenthsAgo);
+    EXPECT_LT(driver.Drive(10), 4) << "after a silence whose states all arrived at its end, and twice";
     driver.Tenth = 95;
     EXPECT_LT(driver.Drive(300), 4) << "while the sender's clock is slow";
 
