@@ -9,6 +9,12 @@
 
 namespace Velmora::Main {
 
+// The car is shown one network delay late: at 180 km/h and 60 ms, 3 m behind its true position. So if two
+// players drive side by side, each sees the other one behind. Do not decide a race by what is shown.
+//
+// A game logic could correct this in Add, because a state is GameClient::ServerNow() - GopCarStatus::Time
+// milliseconds old. But then, cars that crash are shown about twice as deep in the wall, and cars of players
+// whose clock is late are shown too far ahead.
 class DeadReckoning {
   public:
     // Takes a state that has just arrived.
