@@ -6,7 +6,7 @@
 
 #include "net/messages/CarStates.h"
 #include "platform/device/Input.h"
-#include "tests/logic/City.h"
+#include "tests/support/City.h"
 
 namespace Velmora::Main {
 namespace {

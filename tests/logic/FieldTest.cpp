@@ -1,4 +1,4 @@
-#include "tests/logic/City.h"
+#include "tests/support/City.h"
 
 namespace Velmora::Main {
 namespace {

@@ -10,7 +10,7 @@
 
 #include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
-#include "tests/logic/City.h"
+#include "tests/support/City.h"
 
 namespace Velmora::Main {
 namespace {
@@ -106,6 +106,7 @@ class MeasuredCity : public Testing::City {
     }
 
     void RunFrame(double seconds) {
+        LoadTiles();
         Frame::Post([this, now = Seconds + seconds] { Other.Deliver(*Logic, now); });
         City::RunFrame(seconds);
 

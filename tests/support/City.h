@@ -57,11 +57,13 @@ class City {
         Platform::Frame::Run(0);
     }
 
-    // Runs one frame. Before that, waits for the tiles of the city: in a test, the car drives faster than
-    // they can be loaded.
-    void RunFrame(double seconds) {
+    // Waits until the tiles around the car are loaded. In a test, the car drives faster than that happens.
+    void LoadTiles() {
         const auto city = Platform::SceneObject::Find("city")->Get<World::CityStreamer>();
         EXPECT_TRUE(RunUntil([&] { return !city->Loading(); }, 0));
+    }
+    void RunFrame(double seconds) {
+        LoadTiles();
         Seconds += seconds;
         Platform::Frame::Run(seconds);
     }
