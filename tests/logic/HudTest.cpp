@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "data/GameData.h"
+#include "net/catalogue/chat/chat.h"
 #include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
 #include "standins/files/GameFiles.h"
@@ -18,43 +17,75 @@ using namespace Platform;
 using namespace Protocol::GameServer;
 using World::GameData;
 
+// The display of a player whose car stands at the origin. The camera is there, too, and looks along y.
+class HudTest : public testing::Test {
+  protected:
+    HudTest() {
+        for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
+            Files::CreateFolders(Files::Parent(_data / path));
+            Files::Replace(_data / path, bytes);
+        }
+        GameData::SetRoot(_data.Path);
+        const auto car = _field->Add<PlayerCar>(
+            _client, std::make_shared<World::FieldTriangles>(),
+            std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")),
+            Demo::MakeCarSpec(), PlayerCar::Files::Read());
+        Others = _field->Add<OtherCars>(/*ownCarId*/ 1);
+        _field->Add<Hud>(car, Others, _field->Add<Camera>());
+    }
+    ~HudTest() override {
+        Destroy(_field);
+        Frame::Run(0);
+    }
+
+    // Adds the car of a driver called Nok, `distance` metres in front of the player, and waits for its model.
+    void AddCar(std::uint64_t id, float distance) {
+        GopCarStatus state;
+        state.ObjectId = id;
+        state.Y = distance;
+        Others->HandleMessage("game", state);
+        GopMovChat greeting;
+        greeting.V0 = id;
+        greeting.F20 = u"Nok";
+        Others->HandleMessage("game", greeting);
+        const auto hasModel = [&] { return static_cast<bool>(Others->All().at(id).Model); };
+        ASSERT_TRUE(Testing::RunUntil(hasModel, 0, std::chrono::seconds(10))) << "The car has no model.";
+    }
+
+    // Returns the labels that begin with the driver's name.
+    static std::vector<Ref<Label>> Names() {
+        auto labels = SceneObject::Find("Hud")->GetAll<Label>();
+        std::erase_if(labels, [](const auto& label) { return !label->Text.starts_with("Nok"); });
+        return labels;
+    }
+    // Returns all texts on the display, for the message of a failed test.
+    static std::string Texts() {
+        std::vector<std::string> texts;
+        for (const auto& label : SceneObject::Find("Hud")->GetAll<Label>()) texts.push_back(label->Text);
+        return "The display shows " + testing::PrintToString(texts);
+    }
+
+    Ref<OtherCars> Others;
+
+  private:
+    const Testing::TempFolder _data;
+    GameClient _client;
+    const Ref<SceneObject> _field = SceneObject::Create("field");
+};
+
 // A player can leave and return within the same frame. Until the server sends the new position, the car has
 // no model.
-TEST(Hud, ShowsNoNameForACarThatHasNoModelYet) {
-    const Testing::TempFolder data;
-    for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
-        Files::CreateFolders(Files::Parent(data / path));
-        Files::Replace(data / path, bytes);
-    }
-    GameData::SetRoot(data.Path);
-    GameClient client;
-    const auto field = SceneObject::Create("field");
-    const auto car = field->Add<PlayerCar>(
-        client, std::make_shared<World::FieldTriangles>(),
-        std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")),
-        Demo::MakeCarSpec(), PlayerCar::Files::Read());
-    const auto others = field->Add<OtherCars>(/*ownCarId*/ 1);
-    field->Add<Hud>(car, others, field->Add<Camera>());
-    const auto isNamed = [] {
-        const auto labels = SceneObject::Find("Hud")->GetAll<Label>();
-        return std::ranges::any_of(labels, [](const auto& label) { return label->Text == " 20 m"; });
-    };
-
-    GopCarStatus state;
-    state.ObjectId = 7;
-    state.Y = 20;
-    others->HandleMessage("game", state);
-    EXPECT_TRUE(Testing::RunUntil(isNamed, 0));
+TEST_F(HudTest, ShowsNoNameForACarThatHasNoModelYet) {
+    AddCar(7, 20);
+    EXPECT_EQ(Names().size(), 1u) << Texts();
     GopDelObject removed;
     removed.ObjectId = 7;
-    others->HandleMessage("game", removed);
+    Others->HandleMessage("game", removed);
     GopNewObject added;
     added.V0 = 7;
-    others->HandleMessage("game", added);
+    Others->HandleMessage("game", added);
     Frame::Run(0);
-    EXPECT_FALSE(isNamed());
-    Destroy(field);
-    Frame::Run(0);
+    EXPECT_EQ(Names().size(), 0u) << Texts();
 }
 
 }  // namespace
