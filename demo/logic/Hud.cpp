@@ -15,10 +15,12 @@ Hud::Hud(const Ref<PlayerCar>& car, const Ref<OtherCars>& others, const Ref<Came
     : _car(car), _others(others), _camera(camera), _screen(UiKit::Canvas("Hud", 10)) {
     const auto panel = UiKit::Panel(_screen, UiKit::Card, 28);
     UiKit::Place(panel->Box(), {1, 0}, {330, 190}, {-36, 36});
-    _speed = UiKit::Label(panel->Box(), "0", 110, {}, TextAlign::MiddleCentre, UI::FontStyle::Bold);
-    UiKit::Place(_speed->Box(), {0.5f, 1}, {300, 120}, {0, -8});
-    _gear = UiKit::Label(panel->Box(), "", 30, UiKit::Accent, TextAlign::MiddleCentre);
-    UiKit::Place(_gear->Box(), {0.5f, 0}, {300, 50}, {0, 16});
+    // The digits of this font have different widths. Because the text is aligned to the left, its first
+    // digits stand still while the last one changes.
+    _speed = UiKit::Label(panel->Box(), "0", 110, {}, TextAlign::MiddleLeft, UI::FontStyle::Bold);
+    UiKit::Place(_speed->Box(), {0.5f, 1}, {220, 120}, {0, -8});
+    _gear = UiKit::Label(panel->Box(), "", 30, UiKit::Accent, TextAlign::MiddleLeft);
+    UiKit::Place(_gear->Box(), {0.5f, 0}, {220, 50}, {0, 16});
     _keys = UiKit::Label(_screen, "", 28, UiKit::Text, TextAlign::LowerLeft);
     UiKit::Place(_keys->Box(), {0, 0}, {1200, 90}, {40, 36});
     _keys->Edge = Graphic::Outline{};
@@ -65,7 +67,7 @@ void Hud::LateUpdate() {
 void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
     auto& label = _names[id];
     if (!label) {
-        label = UiKit::Label(_screen, "", 30, UiKit::Text, TextAlign::MiddleCentre, UI::FontStyle::Bold);
+        label = UiKit::Label(_screen, "", 30, UiKit::Text, TextAlign::LowerCentre, UI::FontStyle::Bold);
         label->Box()->Size = {500, 50};
         label->Edge = Graphic::Outline{};
         label->Style.HasMarkup = false;  // other players choose their names
@@ -80,7 +82,9 @@ void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
     const bool isInView = projected.W > 1 && projected.W <= _camera->Far;
     label->SetEnabled(isInView);
     if (!isInView) return;
-    label->Text = OtherCars::Label(car, _car->Position());
+    // The distance has a line of its own. On the same line, it would move the centred name whenever its width
+    // changes.
+    label->Text = OtherCars::Label(car, _car->Position(), '\n');
 
     // Convert the result, from -1 to 1 in both directions, to pixels, then to units of the canvas.
     const auto [width, height] = Screen::Size();

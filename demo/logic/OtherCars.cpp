@@ -77,8 +77,8 @@ void OtherCars::Remove(std::uint64_t id) {
     _cars.erase(id);
 }
 
-std::string OtherCars::Label(const Car& car, const Vec3& point) {
-    return fmt::format("{} {:.0f} m", car.DriverName, Length(car.Motion.Position() - point));
+std::string OtherCars::Label(const Car& car, const Vec3& point, char separator) {
+    return fmt::format("{}{}{:.0f} m", car.DriverName, separator, Length(car.Motion.Position() - point));
 }
 
 void OtherCars::Update() {

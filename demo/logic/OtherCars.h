@@ -31,8 +31,8 @@ class OtherCars final : public Platform::Component {
         double ChatReadAt = 0;    // Time::Unscaled() at which a reader has read all messages of the driver
     };
     const std::map<std::uint64_t, Car>& All() const { return _cars; }  // by object id
-    // Returns the driver's name and the distance of the car from a point in game space.
-    static std::string Label(const Car& car, const Platform::Vec3& point);
+    // Returns the driver's name, the separator, and the distance of the car from a point in game space.
+    static std::string Label(const Car& car, const Platform::Vec3& point, char separator = ' ');
 
     void Update() override;
     void OnDestroyed() override;

@@ -6,6 +6,7 @@
 #include "net/catalogue/chat/chat.h"
 #include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
+#include "platform/canvas/TextLayout.h"
 #include "standins/files/GameFiles.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/RunUntil.h"
@@ -86,6 +87,17 @@ TEST_F(HudTest, ShowsNoNameForACarThatHasNoModelYet) {
     Others->HandleMessage("game", added);
     Frame::Run(0);
     EXPECT_EQ(Names().size(), 0u) << Texts();
+}
+
+// The digits of the distance have different widths.
+TEST_F(HudTest, ShowsTheNameAtTheSamePlaceAboveTheCarAtAnyDistance) {
+    for (const int metres : {8, 9, 10, 11, 12}) AddCar(/*id*/ metres, metres);
+    ASSERT_EQ(Names().size(), 5u) << Texts();
+    const auto startOf = [](const Ref<Label>& label) {
+        const UiPlacement placement = label->Box()->Placement();
+        return placement.ToPixels({placement.Box.X + label->Layout(placement.Box).XOf(0), 0}).X;
+    };
+    for (const auto& label : Names()) EXPECT_NEAR(startOf(label), startOf(Names()[0]), 0.1f) << label->Text;
 }
 
 }  // namespace
