@@ -21,10 +21,6 @@ using namespace Platform;
 using UI::LoginArt, UI::UiKit;
 using World::StartWords;
 
-// Seconds for which each panel is shown before and after its screenshot, even if the game continues by
-// itself.
-static constexpr double pauseAroundScreenshot = 0.5;
-
 // Whether to continue without waiting for the player. This never happens with a real server, unless the app
 // runs unattended. ./run adds the start word "-ownserver" if it has started the game server itself.
 static bool ContinuesByItself() {
@@ -71,11 +67,12 @@ Coroutine LoginScreen::LogIn(std::string error) {
     const auto isClicked = std::make_shared<bool>();
     const auto button = AddButton("Drive", -378, [isClicked] { *isClicked = true; });
     RunCoroutine(SwitchFieldsByTab(user, password));
-    co_await Seconds(pauseAroundScreenshot);
-    SaveScreenshot("3-login");
-    co_await Seconds(pauseAroundScreenshot);
+    RunCoroutine(ClickForAbsentPlayer("3-login"));
     for (;;) {
-        while (!*isClicked && !Input::WentDown(Key::Return) && !ContinuesByItself()) co_await NextFrame{};
+        // Always wait for the next frame, so that one press of the key never counts twice.
+        do {
+            co_await NextFrame{};
+        } while (!*isClicked && !Input::WentDown(Key::Return));
         *isClicked = false;
         button->IsUsable = false;
         _userName = user->Text();
@@ -111,11 +108,9 @@ Coroutine LoginScreen::ChooseCharacter() {
                   [chosenId, id = character.CharacterId] { *chosenId = id; });
         y -= 110;
     }
-    co_await Seconds(pauseAroundScreenshot);
-    SaveScreenshot("4-characters");
-    co_await Seconds(pauseAroundScreenshot);
+    RunCoroutine(ClickForAbsentPlayer("4-characters"));
     // If the connection closes, do not wait for the player: SelectAsync then returns an error immediately.
-    while (!*chosenId && !ContinuesByItself() && _client.Connected()) co_await NextFrame{};
+    while (!*chosenId && _client.Connected()) co_await NextFrame{};
     auto selection = _client.SelectAsync(chosenId->value_or(characters[0].CharacterId));
     while (!IsReady(selection)) co_await NextFrame{};
     if (const auto refusal = selection.get()) {
@@ -127,6 +122,17 @@ Coroutine LoginScreen::ChooseCharacter() {
     }
     ReportStep(fmt::format("Playing as {}", ToUtf8(_client.CharacterName())));
     _isDone = true;
+}
+
+Coroutine LoginScreen::ClickForAbsentPlayer(std::string screenshot) {
+    constexpr double pause = 0.5;  // seconds before and after the screenshot
+    const auto button = _panel->Object()->GetAll<Button>().front();
+    co_await Seconds(pause);
+    if (!button) co_return;  // the player was faster
+    SaveScreenshot(screenshot);
+    co_await Seconds(pause);
+    while (button && !(ContinuesByItself() && button->IsUsable)) co_await NextFrame{};
+    if (button) button->Clicked();
 }
 
 // ---- The panel
