@@ -70,6 +70,7 @@ void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
         label = UiKit::Label(_screen, "", 30, UiKit::Text, TextAlign::LowerCentre, UI::FontStyle::Bold);
         label->Box()->Size = {500, 50};
         label->Edge = Graphic::Outline{};
+        label->Style.LineSpacing = 0.7f;
         label->Style.HasMarkup = false;  // other players choose their names
         label->Box()->AnchorMin = label->Box()->AnchorMax = {};
     }
