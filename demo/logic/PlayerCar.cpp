@@ -181,11 +181,12 @@ void PlayerCar::Steer() {
     // The physics turn the car with the same force at any speed. Without these limits, a standing car would
     // spin on the spot, and could not reverse away from a wall.
     constexpr float slowest = 3;  // metres per second
+    float steer = std::clamp(controls.Steer, -1.0f, 1.0f);
     if (_speed < slowest)
-        controls.Steer = 0;
+        steer = 0;
     else if (Gear() < 0)
-        controls.Steer /= 2;
-    _physics.SetSteer(std::clamp(controls.Steer, -1.0f, 1.0f));
+        steer /= 2;
+    _physics.SetSteer(steer);
     _physics.SetThrottle(controls.Throttle);
     _physics.SetBrake(controls.Brake);
 }

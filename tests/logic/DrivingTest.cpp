@@ -69,6 +69,28 @@ TEST_F(Driving, SteersNoCarThatStands) {
     EXPECT_GT(Length(City.Car->Position() - start), 5) << "The car turns on the spot instead of reversing.";
 }
 
+TEST_F(Driving, DoesNotSpinWhenTheAutopilotReversesAwayFromAWall) {
+    Hold({Key::Up});
+    Run(2);
+    Hold({Key::Up, Key::Right});
+    Run(0.9);
+    Hold({Key::Up});
+    Run(3);
+    ASSERT_LT(City.Car->Speed(), 1) << "There must be a house beside the road.";
+    Input::ReleaseKeys();  // The autopilot takes over 10 s later.
+    Vec3 last = City.Car->Direction();
+    float fastest = 0;  // degrees per second
+    Run(20, [&] {
+        const Vec3 direction = City.Car->Direction();
+        constexpr float degreesPerRadian = 180 / std::numbers::pi_v<float>;
+        const float turned = std::acos(std::min(Dot(direction, last), 1.0f)) * degreesPerRadian;
+        if (City.Car->Gear() < 0) fastest = std::max(fastest, turned / static_cast<float>(frame));
+        last = direction;
+    });
+    EXPECT_GT(fastest, 10);
+    EXPECT_LT(fastest, 120);
+}
+
 TEST_F(Driving, MeetsTrafficThatStopsForOtherPlayers) {
     const World::RoadNetwork roads(GameData::Bytes("field/kr/traffic.0m"));
     const auto here = RoadPosition::Nearest(roads, City.Car->Position(), City.Car->Direction());
