@@ -104,7 +104,7 @@ float RoadPosition::SafeSpeed(std::span<const Vec3> others) const {
 }
 
 void RoadPosition::Reappear(const RoadPosition& player, float metres, std::span<const Vec3> others) {
-    constexpr float gap = 10;  // metres to the others
+    constexpr float gap = 15;  // metres to the others, so that cars behind the new position can still brake
     const bool isLeaving = Dot(Direction(), Point() - player.Point()) > 0;
     const RoadPosition ahead = player.Ahead(metres), oncoming = player.OtherSide().Behind(metres);
     for (const RoadPosition& place : {isLeaving ? oncoming : ahead, oncoming, player.Behind(metres)}) {

@@ -61,6 +61,29 @@ TEST(RoadPosition, LetsCarsLeaveTheEndOfARoad) {
     }
 }
 
+TEST(RoadPosition, LetsNoCarReappearTooCloseInFrontOfAnother) {
+    const auto roads = MakeRoads({{1, 2, {{0, 0, 0}, {0, 900, 0}}}, {3, 4, {{9, 900, 0}, {9, 0, 0}}}});
+    const RoadPosition player{&roads, &roads.Ways[0], 300};
+    for (float distance = 0; distance < 40; ++distance) {
+        RoadPosition other = player.Ahead(250 - distance);
+        const RoadPosition start = player.OtherSide().Behind(50);
+        RoadPosition car = start;
+        const Vec3 others[] = {other.Point()};
+        car.Reappear(player, 250, others);
+        if (car.Point() == start.Point()) continue;  // The new position is occupied.
+
+        // The car stands. The other one brakes like the traffic, for 3 s.
+        constexpr float frame = 1 / 30.0f, deceleration = 10;
+        const Vec3 standing[] = {car.Point()};
+        float speed = 13;
+        for (int i = 0; i < 90; ++i) {
+            speed = std::max(std::min(speed, other.SafeSpeed(standing)), speed - deceleration * frame);
+            other = other.Ahead(speed * frame);
+        }
+        EXPECT_GT(Length(car.Point() - other.Point()), 4.5f) << distance;
+    }
+}
+
 TEST(RoadPosition, FindsTheNearestRoadInTheMiddleOfALargeBlock) {
     const auto roads = MakeRoads({{1, 2, {{5000, 0, 0}, {5100, 0, 0}}}, {3, 4, {{0, 0, 0}, {100, 0, 0}}}});
     EXPECT_EQ(RoadPosition::Nearest(roads, {50, 300, 0}).Way, &roads.Ways[1]);
