@@ -113,7 +113,7 @@ void Field::CreateCity(const Vec3& start) {
     _city->TileReady.Add([ground = _ground](const Ref<SceneObject>& tile) { ground->Activate(tile->Name); });
     _city->TileRemoved.Add([ground = _ground](const std::string& name) { ground->Deactivate(name); });
     _city->Area = area;
-    _city->LoadAround(GameData::ToEngine(start), false);
+    _city->LoadAround(GameData::ToEngine(start), /*now*/ false);
 }
 
 // Creates the player's car and the traffic, and connects them with each other.
@@ -193,8 +193,9 @@ void Field::LateUpdate() {
     // Measure how far behind the car the camera can be.
     const Vec3 from = GameData::ToGame(car + Vec3::Up() * height);
     const Vec3 backwards = -GameData::ToGame(_followDirection);
-    const float free = _ground->Grid.BoxQuery(
-        {from.X, from.Y, from.Z}, {backwards.X, backwards.Y, backwards.Z}, margin, margin, distance, true);
+    const float free =
+        _ground->Grid.BoxQuery({from.X, from.Y, from.Z}, {backwards.X, backwards.Y, backwards.Z}, margin,
+                               margin, distance, /*skipGround*/ true);
     const auto camera = _camera->Object();
     camera->SetPosition(car - _followDirection * std::min(free, distance) + Vec3::Up() * height);
     camera->SetRotation(Quat::LookRotation(car + Vec3::Up() * lookHeight - camera->Position()));

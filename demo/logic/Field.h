@@ -19,7 +19,8 @@ class Field final : public Platform::Component {
   public:
     explicit Field(GameClient& client) : _client(client) {}
 
-    // Handles a message. `from` is "game", the name of an agent server, or "udp" if another player sent it.
+    // Handles a message. `from` is "game" for the game server, "udp" if another player sent it, or else the
+    // name of an agent server.
     void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     void Start() override { RunCoroutine(Enter()); }

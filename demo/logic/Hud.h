@@ -16,7 +16,7 @@ class Hud final : public Platform::Component {
     Hud(const Platform::Ref<PlayerCar>& car, const Platform::Ref<OtherCars>& others,
         const Platform::Ref<Platform::Camera>& camera);
 
-    // Field::LateUpdate moves the camera before the names are placed above the cars.
+    // Makes LateUpdate run after that of Field, which moves the camera.
     static constexpr int LateOrder = 100;
     void LateUpdate() override;
     void OnDestroyed() override;

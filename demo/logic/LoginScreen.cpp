@@ -128,7 +128,7 @@ Coroutine LoginScreen::ClickForAbsentPlayer(std::string screenshot) {
     constexpr double pause = 0.5;  // seconds before and after the screenshot
     const auto button = _panel->Object()->GetAll<Button>().front();
     co_await Seconds(pause);
-    if (!button) co_return;  // the player was faster
+    if (!button) co_return;  // the panel is already gone
     SaveScreenshot(screenshot);
     co_await Seconds(pause);
     while (button && !(ContinuesByItself() && button->IsUsable)) co_await NextFrame{};

@@ -23,8 +23,8 @@ class LoginScreen final : public Platform::Component {
     // `error` tells the player why he has to log in again. It is empty at first.
     Platform::Coroutine LogIn(std::string error);
     Platform::Coroutine ChooseCharacter();
-    // Saves a screenshot of the panel. Then, if the game must continue by itself, clicks the panel's first
-    // button, but not before the panel was visible for a second.
+    // Saves a screenshot of the panel. Then clicks the panel's first button as soon as the game must continue
+    // by itself, but not before the panel was visible for a second.
     Platform::Coroutine ClickForAbsentPlayer(std::string screenshot);
 
     // Replaces the panel by a new one that only has a title.

@@ -178,8 +178,8 @@ void PlayerCar::Steer() {
                     .Throttle = isHeld('W', Key::Up),
                     .Brake = isHeld('S', Key::Down)};
     }
-    // The physics turn the car with the same force at any speed. Without these limits, a standing car would
-    // spin on the spot, and could not reverse away from a wall.
+    // The physics turn the car with the same force at any speed. Without these limits, a standing or
+    // reversing car would spin, and could not get away from a wall.
     constexpr float slowest = 3;  // metres per second
     float steer = std::clamp(controls.Steer, -1.0f, 1.0f);
     if (_speed < slowest)

@@ -21,12 +21,14 @@ struct RoadPosition {
     static RoadPosition Nearest(const World::RoadNetwork& roads, const Platform::Vec3& point,
                                 const Platform::Vec3& direction = {});
     // Returns the position that is this many metres further along the road. At the end of a way, it continues
-    // on the next one.
+    // on the next one. If the road ends, Distance goes beyond the length of the way, and Point() stays at its
+    // end.
     RoadPosition Ahead(float metres) const;
     // Returns the position from which cars get here after this many metres, or the start of the road if it is
     // not that long.
     RoadPosition Behind(float metres) const;
-    // Returns the position beside this one where cars drive in the opposite direction.
+    // Returns the position beside this one where cars drive in the opposite direction. At junctions and on
+    // one-way roads, they may drive in another direction.
     RoadPosition OtherSide() const;
 
     // Returns this position as a point, moved to the right by so many metres, for example to the pavement.

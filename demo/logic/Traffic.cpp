@@ -52,7 +52,7 @@ void Traffic::Update() {
     // Seconds after which a standing car is moved, because it may block the road. If the player can see the
     // car, it takes longer.
     constexpr float longestStanding = 5, longestStandingInView = 30;
-    constexpr float standingSpeed = 0.5f;  // metres per second; slower cars count as standing
+    constexpr float standingSpeed = 0.5f;                 // metres per second; slower cars count as standing
     constexpr float acceleration = 3, deceleration = 10;  // metres per second, each second
     const float seconds = Time::Delta();
     const std::vector<Vec3> others = AllPositions();
@@ -62,6 +62,7 @@ void Traffic::Update() {
         const float patience = IsInView(*car.Model) ? longestStandingInView : longestStanding;
         if (car.StandingTime > patience || distance > farthest) {
             const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
+            // Not `others`: another car may have reappeared in this frame.
             car.Road.Reappear(player, farthest - 10, AllPositions());
             car.StandingTime = 0;
         }
@@ -128,8 +129,8 @@ void Traffic::PrepareTick(CarPhysics& physics) {
                                   0,        0,        1};
         if (car.Body == 0) {
             static const Hull hull = MakeHull();
-            car.Body =
-                physics.AddAiBody(mass, hull.Vertices, hull.Triangles, position, rotation, velocity, false);
+            car.Body = physics.AddAiBody(mass, hull.Vertices, hull.Triangles, position, rotation, velocity,
+                                         /*lift*/ false);
         }
         physics.SetAiPose(car.Body, position, rotation, velocity);
         physics.PairAi(car.Body);

@@ -18,7 +18,7 @@ class Traffic final : public Platform::Component {
     Traffic(std::shared_ptr<const World::RoadNetwork> roads, std::shared_ptr<World::FieldTriangles> ground,
             const Platform::Ref<PlayerCar>& player);
 
-    // The positions of all cars in game space.
+    // The positions of the traffic in game space.
     std::vector<Platform::Vec3> Positions() const;
     // Lets the player's car collide with the traffic near it. Call this before each tick of its physics.
     void PrepareTick(Exact::CarPhysics& physics);

@@ -18,7 +18,7 @@ class Driving : public testing::Test {
   protected:
     static constexpr double frame = 1 / 30.0;  // seconds
 
-    Driving() { City.View->SetEnabled(true); }
+    Driving() { City.View->SetEnabled(true); }  // The traffic depends on what the player sees.
     ~Driving() override { Input::ReleaseKeys(); }
 
     // Holds these keys and releases all others.
@@ -87,7 +87,7 @@ TEST_F(Driving, DoesNotSpinWhenTheAutopilotReversesAwayFromAWall) {
         if (City.Car->Gear() < 0) fastest = std::max(fastest, turned / static_cast<float>(frame));
         last = direction;
     });
-    EXPECT_GT(fastest, 10);
+    EXPECT_GT(fastest, 10) << "The autopilot must steer while it reverses.";
     EXPECT_LT(fastest, 120);
 }
 
@@ -107,10 +107,10 @@ TEST_F(Driving, MeetsTrafficThatStopsForOtherPlayers) {
         for (std::size_t i = 0; i < stops.size(); ++i) {
             const auto& car = City.Traffic[i];
             const Vec3 last = stops[i].Position;
-            const float way = Length(car->Position() - last);
-            if (way > 20 && IsInFront(City.View->FrustumPlanes(), {last, {}}))
+            const float moved = Length(car->Position() - last);
+            if (moved > 20 && IsInFront(City.View->FrustumPlanes(), {last, {}}))
                 shortestStop = std::min(shortestStop, City.Seconds - stops[i].Start);
-            if (way > 0.01f) stops[i] = {car->Position(), City.Seconds};
+            if (moved > 0.01f) stops[i] = {car->Position(), City.Seconds};
             nearest = std::min(nearest, Distance(car, parked));
         }
     });

@@ -106,7 +106,7 @@ class MeasuredCity : public Testing::City {
     }
 
     void RunFrame(double seconds) {
-        LoadTiles();
+        LoadTiles();  // This may run other frames, in which no states must arrive.
         Frame::Post([this, now = Seconds + seconds] { Other.Deliver(*Logic, now); });
         City::RunFrame(seconds);
 
@@ -290,9 +290,9 @@ class SpeedChanges {
 class MovementTest : public testing::TestWithParam<FrameLengths> {};
 
 TEST_P(MovementTest, IsEven) {
-    constexpr double nearestAppearance = 50;  // metres from the player
-    constexpr double longestWay = 1.5;        // metres between another player's car and its true position
-    constexpr double farthestFromLane = 1.5;  // metres between the player's car and the middle of its lane
+    constexpr double nearestAppearance = 50;   // metres from the player
+    constexpr double farthestFromTruth = 1.5;  // metres between another player's car and its true position
+    constexpr double farthestFromLane = 1.5;   // metres between the player's car and the middle of its lane
     MeasuredCity city;
     const World::RoadNetwork roads(GameData::Bytes("field/kr/traffic.0m"));
     while (city.Seconds < startTime) city.RunFrame(0.05);
@@ -324,7 +324,7 @@ TEST_P(MovementTest, IsEven) {
         EXPECT_LE(degrees, goal.Degrees) << goal.Thing;
     }
     fmt::print("{:30}{:7.1f} m\n", "another player's car, distance", farthest);
-    EXPECT_LE(farthest, longestWay) << "from the true position of another player's car";
+    EXPECT_LE(farthest, farthestFromTruth) << "from the true position of another player's car";
     fmt::print("{:30}{:7.1f} m\n", "autopilot, beside its lane", fromLane);
     EXPECT_LE(fromLane, farthestFromLane) << "between the player's car and the middle of its lane";
     fmt::print("{:30}{:7} times, nearest {:.0f} m\n", "people and cars that appear", appearances.Count,

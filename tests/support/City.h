@@ -26,7 +26,7 @@ class City {
     using Object = Platform::Ref<Platform::SceneObject>;
 
     // Logs in and enters the city. `startWords` say who drives: with "-unattended SECONDS" the autopilot, and
-    // with "-ownserver" the test, which has to press keys.
+    // with "-ownserver" the test, as long as it presses keys.
     explicit City(const std::string& startWords)
         : _server({.CarSpec = Demo::MakeCarSpec().ToBytes(), .OtherCarPath = {}}) {
         using namespace Platform;
@@ -38,7 +38,8 @@ class City {
         Resources::Put("config", fmt::format("-server 127.0.0.1:{} {}", _server.Port(), startWords));
         World::StartWords::ReloadArgs();
         _game->Add<Main::GameMain>();
-        if (!RunUntil([] { return Thing::Count<Main::Hud>() > 0; })) throw Exception("nobody drives");
+        if (!RunUntil([] { return Thing::Count<Main::Hud>() > 0; }))
+            throw Exception("the game did not get into the city");
         Logic = Thing::Existing<Main::Field>().at(0);
         Car = Logic->Object()->Get<Main::PlayerCar>();
         View = Camera::Main();
