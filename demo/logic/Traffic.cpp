@@ -19,9 +19,10 @@ Traffic::Traffic(std::shared_ptr<const World::RoadNetwork> roads,
     constexpr std::size_t carCount = 10;
     const auto start = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
     for (std::size_t i = 0; i < carCount; ++i) {
+        const auto model = World::CarCatalog::Clone(PlayerCar::Model, Paints[i % Paints.size()], {});
+        if (!model) continue;  // the disk could not read the car
         const RoadPosition road = start.Ahead(50 + 20 * static_cast<float>(i));
-        _cars.push_back({World::CarCatalog::Clone(PlayerCar::Model, Paints[i % Paints.size()], {}),
-                         i % 2 == 0 ? road : road.OtherSide()});
+        _cars.push_back({model, i % 2 == 0 ? road : road.OtherSide()});
     }
 }
 
@@ -62,7 +63,7 @@ void Traffic::Update() {
         const float patience = IsInView(*car.Model) ? longestStandingInView : longestStanding;
         if (car.StandingTime > patience || distance > farthest) {
             const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
-            // Not `others`: another car may have reappeared in this frame.
+            // `others` may be out of date, because another car may have reappeared in this frame.
             car.Road.Reappear(player, farthest - 10, AllPositions());
             car.StandingTime = 0;
         }

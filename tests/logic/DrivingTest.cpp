@@ -18,7 +18,6 @@ class Driving : public testing::Test {
   protected:
     static constexpr double frame = 1 / 30.0;  // seconds
 
-    Driving() { City.View->SetEnabled(true); }  // The traffic depends on what the player sees.
     ~Driving() override { Input::ReleaseKeys(); }
 
     // Holds these keys and releases all others.

@@ -50,7 +50,7 @@ class City {
             People.push_back(person->Object());
             person->SetEnabled(false);  // saves the time for the animation
         }
-        View->SetEnabled(false);  // saves the time for drawing the city
+        View->LayerMask = 0;  // saves the time for drawing the city
     }
     ~City() {
         Platform::Destroy(Logic->Object());
