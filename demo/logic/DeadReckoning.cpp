@@ -21,9 +21,9 @@ void DeadReckoning::Add(const GopCarStatus& state) {
     constexpr float largestMap = 1e6f;  // metres
     if (!(Length(sent.Position + sent.Direction) < largestMap)) return;
 
-    // Ignore states that arrive twice, or after a newer one. Only if a state seems to be much older than the
-    // newest one, and that one is old, too, the sender has set its clock back. The clock also wraps around,
-    // so only differences count.
+    // Ignore states that arrive twice, or after a newer one. But if a state seems to be much older than the
+    // newest one, and the newest one is old itself, the sender has set its clock back. The clock also wraps
+    // around, so only differences count.
     const double now = Time::Unscaled();
     const float passed = static_cast<float>(static_cast<std::int32_t>(state.Time - _senderTime)) / 1000;
     const bool isClockSetBack = passed < -longestGap && now - _sentAt > longestGap;

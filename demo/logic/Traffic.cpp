@@ -60,8 +60,9 @@ void Traffic::Update() {
     for (Car& car : _cars) {
         car.StandingTime = car.Speed < standingSpeed ? car.StandingTime + seconds : 0;
         const float distance = Length(car.Road.Point() - _player->Position());
-        const float patience = IsInView(*car.Model) ? longestStandingInView : longestStanding;
-        if (car.StandingTime > patience || distance > farthest) {
+        const bool standsTooLong = car.StandingTime > longestStandingInView ||
+                                   (car.StandingTime > longestStanding && !IsInView(*car.Model));
+        if (standsTooLong || distance > farthest) {
             const auto player = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
             // `others` may be out of date, because another car may have reappeared in this frame.
             car.Road.Reappear(player, farthest - 10, AllPositions());

@@ -1,7 +1,6 @@
 // Drives through the city with the keys, like a player.
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <numbers>
 
 #include "net/messages/CarStates.h"
@@ -58,7 +57,7 @@ float Distance(const PlayerCar::Object& a, const PlayerCar::Object& b) {
     return Length(a->Position() - b->Position());
 }
 
-TEST_F(Driving, SteersNoCarThatStands) {
+TEST_F(Driving, DoesNotTurnACarThatStands) {
     const Vec3 start = City.Car->Position(), direction = City.Car->Direction();
     Hold({Key::Left});
     Run(2);
@@ -87,7 +86,7 @@ TEST_F(Driving, DoesNotSpinWhenTheAutopilotReversesAwayFromAWall) {
         last = direction;
     });
     EXPECT_GT(fastest, 10) << "The autopilot must steer while it reverses.";
-    EXPECT_LT(fastest, 120);
+    EXPECT_LT(fastest, 120) << "The car turns on the spot instead of reversing.";
 }
 
 TEST_F(Driving, MeetsTrafficThatStopsForOtherPlayers) {
@@ -123,11 +122,12 @@ TEST_F(Driving, IsNotBlockedByACarThatWasHitFromBehind) {
                                          [&](const auto& car) { return Distance(car, City.Car->Body()); });
     };
     Hold({Key::Up});
-    while (Distance(nearest(), City.Car->Body()) > 4) City.RunFrame(frame);
+    while (City.Seconds < 20 && Distance(nearest(), City.Car->Body()) > 4) City.RunFrame(frame);
+    ASSERT_LT(City.Seconds, 20) << "There must be a slower car ahead.";
     const auto hit = nearest();
     const Vec3 position = hit->Position();
     Run(4);
-    EXPECT_GT(Length(hit->Position() - position), 20);
+    EXPECT_GT(Length(hit->Position() - position), 20) << "The car that was hit blocks the road.";
 }
 
 TEST_F(Driving, SeesTheWheelsOfAllCarsRoll) {
@@ -147,7 +147,7 @@ TEST_F(Driving, SeesTheWheelsOfAllCarsRoll) {
         constexpr float radius = 0.33f;  // metres
         const Quat rolled = Inverse(rotations[i]) * cars[i]->Child("wheel0")->LocalRotation();
         EXPECT_NEAR(2 * std::asin(rolled.X), -Length(cars[i]->Position() - positions[i]) / radius, 0.01f)
-            << i;
+            << (i < City.Traffic.size() ? "traffic" : "another player's car");
     }
 }
 

@@ -2,13 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "data/GameData.h"
 #include "net/catalogue/chat/chat.h"
 #include "net/catalogue/field/field.h"
 #include "net/messages/CarStates.h"
 #include "platform/canvas/TextLayout.h"
-#include "standins/files/GameFiles.h"
-#include "standins/files/TempFolder.h"
+#include "tests/support/GameFolder.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::Main {
@@ -22,11 +20,6 @@ using World::GameData;
 class HudTest : public testing::Test {
   protected:
     HudTest() {
-        for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
-            Files::CreateFolders(Files::Parent(_data / path));
-            Files::Replace(_data / path, bytes);
-        }
-        GameData::SetRoot(_data.Path);
         const auto car = _field->Add<PlayerCar>(
             _client, std::make_shared<World::FieldTriangles>(),
             std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")),
@@ -69,7 +62,7 @@ class HudTest : public testing::Test {
     Ref<OtherCars> Others;
 
   private:
-    const Testing::TempFolder _data;
+    const Testing::GameFolder _data;
     GameClient _client;
     const Ref<SceneObject> _field = SceneObject::Create("field");
 };

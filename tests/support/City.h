@@ -7,15 +7,13 @@
 #include <string>
 #include <vector>
 
-#include "data/GameData.h"
 #include "data/StartWords.h"
 #include "demo/logic/GameMain.h"
 #include "demo/logic/Hud.h"
 #include "platform/assets/Resources.h"
-#include "standins/files/GameFiles.h"
-#include "standins/files/TempFolder.h"
 #include "standins/servers/GameServer.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/GameFolder.h"
 #include "tests/support/RunUntil.h"
 #include "world/people/Person.h"
 
@@ -30,11 +28,6 @@ class City {
     explicit City(const std::string& startWords)
         : _server({.CarSpec = Demo::MakeCarSpec().ToBytes(), .OtherCarPath = {}}) {
         using namespace Platform;
-        for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
-            Files::CreateFolders(Files::Parent(_data / path));
-            Files::Replace(_data / path, bytes);
-        }
-        World::GameData::SetRoot(_data.Path);
         Resources::Put("config", fmt::format("-server 127.0.0.1:{} {}", _server.Port(), startWords));
         World::StartWords::ReloadArgs();
         _game->Add<Main::GameMain>();
@@ -77,7 +70,7 @@ class City {
 
   private:
     const CaughtLog _log;  // keeps the log away from the terminal
-    const TempFolder _data;
+    const GameFolder _data;
     Demo::GameServer _server;
     const Object _game = Platform::SceneObject::Create("game");
 };
