@@ -1,6 +1,7 @@
 #include "audio/GameSound.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 

@@ -1,6 +1,7 @@
 #include "audio/voice/VoiceChatBridge.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <climits>

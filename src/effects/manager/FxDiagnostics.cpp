@@ -1,5 +1,6 @@
 // Diagnostics for developers: log lines about playing effects, and a command of the game's console.
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,7 @@
 #include "world/light/EnvPreset.h"
 
 #include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include <vector>
 
