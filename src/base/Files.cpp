@@ -75,7 +75,7 @@ template <class F> auto Retry(F call) {
     }
     for (const int milliseconds : {1, 10, 50}) {
         const auto result = call();
-        if (!isUnanswered(result) || neverWaits) return result;
+        if (!isUnanswered(result) || neverWaits || isStopped()) return result;
         if (IsBackgroundThread() || Clock::Milliseconds() >= nextWaitTime)
             std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
     }
@@ -87,7 +87,7 @@ template <class F> auto Retry(F call) {
     constexpr int mostRefusals = 2, mostOtherFiles = 200;
     int refusals = 0, otherFiles = 5;
     while (isUnanswered(result) && patience && !isStopped() && refusals < mostRefusals) {
-        if (Files::DiskAnswers(patience->Folder, otherFiles))
+        if (Files::DiskAnswers(patience->Folder, otherFiles, patience->Stop))
             ++refusals;
         else
             SleepUnlessStopped(patience->Stop, std::chrono::milliseconds(50));

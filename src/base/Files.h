@@ -39,6 +39,7 @@ class DamagedFiles {
     friend class Files;
     // Contains other files on the same disk. Empty if this object does not come from AskUntilAnswered.
     std::optional<std::string> _folder;
+    std::stop_token _stop;
     bool _isAskedAgain = false;  // whether an earlier ask() has failed
 };
 
@@ -62,8 +63,9 @@ class Files {
                                  const std::function<void()>& read);
     // An error of the disk for the player, if AskUntilAnswered has been waiting for 10 s. Otherwise empty.
     static std::string LastingError();
-    // While an object of this class exists, the functions of Files wait for a silent disk on the thread that
-    // created it, until the disk answers or a stop is requested. After that request, they fail immediately.
+    // While an object of this class exists, functions that look up, list, open or read files wait for a
+    // silent disk on the thread that created it, until the disk answers or a stop is requested. After that
+    // request, they fail immediately.
     //
     // `folder` must contain further files on the same disk, also in folders below it. If the disk can read
     // one of them, a file that it cannot read is damaged, and the functions soon fail.
@@ -84,8 +86,9 @@ class Files {
         Impatience& operator=(const Impatience&) = delete;
     };
     // Whether the disk can read at least one file in the folder or below it right now. Empty files do not
-    // count. Gives up after `most` files, because a failing disk can take long for each.
-    static bool DiskAnswers(const std::string& folder, int most = 200);
+    // count. Gives up after `most` files, because a failing disk can take long for each, and if a stop is
+    // requested.
+    static bool DiskAnswers(const std::string& folder, int most = 200, const std::stop_token& stop = {});
 
     // Exists looks for a regular file, FolderExists for a folder. Both also return true if the disk cannot
     // tell right now: a file must not count as missing because of that. An attempt to read it then throws.

@@ -63,8 +63,8 @@ bool CanReadNewFile(const std::string& folder) {
 }
 
 // Whether the disk can list, look up and read any file in the folder or below it. Gives up when `triesLeft`
-// files could not be read.
-bool CanReadAnyFile(const fs::path& folder, int& triesLeft) {
+// files could not be read, or a stop is requested.
+bool CanReadAnyFile(const fs::path& folder, int& triesLeft, const std::stop_token& stop) {
     std::vector<fs::path> folders;
     std::error_code error;
     fs::directory_iterator entry(folder, error);
@@ -78,10 +78,11 @@ bool CanReadAnyFile(const fs::path& folder, int& triesLeft) {
             continue;
         }
         if (isFound && S_ISREG(status.st_mode) && CanRead(path)) return true;
-        if (--triesLeft <= 0) return false;
+        if (--triesLeft <= 0 || stop.stop_requested()) return false;
     }
-    return std::ranges::any_of(folders,
-                               [&](const fs::path& path) { return CanReadAnyFile(path, triesLeft); });
+    return std::ranges::any_of(folders, [&](const fs::path& path) {
+        return !stop.stop_requested() && CanReadAnyFile(path, triesLeft, stop);
+    });
 }
 
 struct LastingError {
@@ -106,8 +107,8 @@ LastingError& TheLastingError() {
 
 }  // namespace
 
-bool Files::DiskAnswers(const std::string& folder, int most) {
-    return CanReadAnyFile(folder.empty() ? "." : folder, most);
+bool Files::DiskAnswers(const std::string& folder, int most, const std::stop_token& stop) {
+    return CanReadAnyFile(folder.empty() ? "." : folder, most, stop);
 }
 
 // Whether readable files can replace the old ones in this folder, and in each folder directly in it.
@@ -127,13 +128,14 @@ static bool CanReplaceFiles(const std::string& folder) try {
 // Call this after each failure to read a file. `isAskedAgain` means that the caller has done so before, so
 // that the time has not been interrupted. All threads share it: once it has passed, other damaged files cost
 // no time, until the disk is silent again.
-static bool HasAnsweredForLong(const std::string& folder, bool isAskedAgain) {
+static bool HasAnsweredForLong(const std::string& folder, bool isAskedAgain, const std::stop_token& stop) {
     constexpr std::int64_t limit = 10'000, longestInterruption = 1000;
+    constexpr int mostFiles = 200;
     static std::atomic<std::int64_t> answersSince = 0, lastCheck = 0;
     const std::int64_t now = Clock::Milliseconds();
     const bool isInterrupted =
         !isAskedAgain && lastCheck - answersSince < limit && now - lastCheck > longestInterruption;
-    const bool answers = Files::DiskAnswers(folder) || CanReplaceFiles(folder);
+    const bool answers = Files::DiskAnswers(folder, mostFiles, stop) || CanReplaceFiles(folder);
     if (!answers || isInterrupted) answersSince = Clock::Milliseconds();
     lastCheck = now;
     return now - answersSince >= limit;
@@ -145,7 +147,7 @@ bool DamagedFiles::TryRead(const std::function<void()>& read) const {
             read();
             return true;
         } catch (const IoException& error) {
-            if (!_folder || !HasAnsweredForLong(*_folder, _isAskedAgain)) throw;
+            if (!_folder || !HasAnsweredForLong(*_folder, _isAskedAgain, _stop)) throw;
             if (!isLastTry) continue;  // the disk may have been silent until just now
             Log::Warning(fmt::format("disk: {} - doing without this file", error.what()));
             return false;
@@ -165,6 +167,7 @@ void Files::AskUntilAnswered(const std::string& folder, const std::stop_token& s
     } wait;
     DamagedFiles damaged;
     damaged._folder = folder;
+    damaged._stop = stop;
     while (true) {
         try {
             return ask(damaged);

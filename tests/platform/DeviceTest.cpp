@@ -95,6 +95,33 @@ TEST(FilesPatience, ReadsNothingAfterAStopRequest) {
     EXPECT_TRUE(Files::Exists(folder / "file"));
 }
 
+// A dying memory card can take long for each file that it cannot read.
+TEST(FilesPatience, SoonEndsAfterAStopRequestAlthoughEachReadFailsSlowly) {
+    const Testing::TempFolder folder;
+    for (int i = 0; i < 10; ++i) Files::Replace(folder / ("file" + std::to_string(i)), "x");
+    const auto read = [&] { Files::ReadAll(folder / "file0"); };
+    const auto readWithPatience = [&](const std::stop_token& stop) {
+        const Files::Patience patience(folder.Path, stop);
+        read();
+    };
+    const auto readWhenAnswered = [&](const std::stop_token& stop) {
+        Files::ReadWhenAnswered(folder.Path, stop, read);
+    };
+    for (const auto& wait : std::initializer_list<std::function<void(const std::stop_token&)>>{
+             readWithPatience, readWhenAnswered}) {
+        Demo::DiskFaults::FailAllButChanges(folder / "file", 60'000, /*delay*/ 300);
+        std::stop_source stop;
+        const std::jthread stopper([&stop] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1300));  // until it tries the other files
+            stop.request_stop();
+        });
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_THROW(wait(stop.get_token()), IoException);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2400));
+        Demo::DiskFaults::FailAllButChanges("", 0);
+    }
+}
+
 TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {
     Testing::CaughtLog log;
     const Testing::TempFolder folder;
