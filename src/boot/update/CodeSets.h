@@ -86,7 +86,8 @@ struct CodeDownload {
     std::string CodeDir;
     std::function<bool(std::span<const std::uint8_t> file)> IsAuthentic;  // checks the complete file
     std::function<void(std::int64_t received, std::int64_t total)> Progress;
-    std::function<void()> WaitAfterFailure = [] {};  // called after each failed attempt
+    // Called after each failed attempt, unless another attempt would be useless.
+    std::function<void()> WaitAfterFailure = [] {};
 };
 // Downloads a code set, in up to four attempts. Continues a download that an earlier attempt or start has not
 // finished. If the download fails, returns false and puts the reason into `why`. Throws an exception if the

@@ -123,7 +123,7 @@ class FxNode {
     void RestartEffect(std::uint32_t now, std::uint32_t offset);
     void RestartControllers(std::uint32_t now);
     void UpdateVisibility(std::uint32_t now);
-    // Turns a billboard in its own axes towards the camera (PC game: D9C008).
+    // Turns a billboard so that its front, or in some modes its back, faces the camera (PC game: D9C008).
     void FaceCamera(int mode, const FxCam& camera);
     bool HasParticles() const;
 

@@ -27,9 +27,9 @@ class FieldGrid : public IFieldTriangles {
     bool Has(const std::string& name) const;
     int TriangleCount() const { return _next.load(std::memory_order_acquire); }
 
-    // Prepares a tile for Activate. Returns false if there is no tile with that name. This is only necessary
-    // for tiles that have been active before, because Add prepares new ones. Activate also works without it,
-    // but then takes some milliseconds for a large tile.
+    // Prepares a tile for Activate. Returns false if there is no tile with that name. Activate also works
+    // without it, but then takes some milliseconds for a large tile. Add prepares new tiles, but only the 25
+    // tiles that were prepared last stay prepared, and only until they are activated.
     bool Prepare(const std::string& name);
     void Activate(const std::string& name);
     void Deactivate(const std::string& name);
@@ -105,8 +105,8 @@ class FieldGrid : public IFieldTriangles {
     std::map<std::string, TrianglesPointer> _byName;
     std::vector<TrianglesPointer> _byFirst;  // all tiles, in the order of their ids
     std::atomic<std::int32_t> _next = 0;     // the next free triangle id
-    // Tiles that were prepared and are not active yet. Only the latest are kept, because those that the
-    // player has turned away from are never activated.
+    // The tiles that were prepared last. Activate takes a tile out, but Prepare can put an active one in
+    // again. Older ones are dropped, because those that the player has turned away from are never activated.
     std::array<TilePointer, 25> _prepared;
     std::size_t _preparedCount = 0;  // how often a tile has been put into _prepared
 

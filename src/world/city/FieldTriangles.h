@@ -11,6 +11,7 @@
 //     city->TileReady.Add([ground](const Ref<SceneObject>& tile) { ground->Activate(tile->Name); });
 //     city->TileRemoved.Add([ground](const std::string& name) { ground->Deactivate(name); });
 //     city->SwitchArea("kr", GameData::ToEngine(start));
+//     while (city->Loading()) co_await NextFrame{};  // if the disk is silent, there may be no ground yet
 //     Exact::CarPhysics car(worldBin, pagesBin, ground->Grid);
 //
 // Add the handlers before the city loads its first tiles. They share ownership of `ground`, because worker
