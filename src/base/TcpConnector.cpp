@@ -1,5 +1,6 @@
 #include "base/TcpConnector.h"
 
+#include <algorithm>
 #include <asio/co_spawn.hpp>
 #include <asio/post.hpp>
 #include <asio/redirect_error.hpp>
@@ -32,6 +33,15 @@ void TcpConnector::Abort(asio::error_code reason) {
 asio::awaitable<TcpConnector::Socket> TcpConnector::Run(std::shared_ptr<TcpConnector>, std::string host,
                                                         std::uint16_t port, Addresses kind) {
     LookUp(host, port, kind);
+    if (kind == Addresses::All && _runningLookUps > 0 && !_abortReason) {
+        // Some routers never answer questions about IPv6 addresses, and the system waits 5 s or longer for
+        // the answer before it returns the IPv4 addresses. So if the look-up takes long, also look up only
+        // those.
+        _wakeUp.expires_after(std::chrono::seconds(1));
+        asio::error_code cancelled;
+        co_await _wakeUp.async_wait(asio::redirect_error(asio::use_awaitable, cancelled));
+        if (!cancelled) LookUp(host, port, Addresses::V4);
+    }
     Socket connected = co_await Race();
     for (const Socket& socket : _attempts) {
         asio::error_code ignored;
@@ -51,10 +61,10 @@ asio::awaitable<TcpConnector::Socket> TcpConnector::Race() {
             co_return nullptr;
         }
         if (_connected) co_return _connected;
-        const auto hasUntriedAddress = [this] { return _addresses && _attempts.size() < _addresses->size(); };
+        const auto hasUntriedAddress = [this] { return _attempts.size() < _addresses.size(); };
         if (hasUntriedAddress())
-            Try((*_addresses)[_attempts.size()]);
-        else if (_addresses && _failedAttempts == _attempts.size())
+            Try(_addresses[_attempts.size()]);
+        else if (_runningLookUps == 0 && _failedAttempts == _attempts.size())
             co_return nullptr;
         _wakeUp.expires_at(hasUntriedAddress() ? std::chrono::steady_clock::now() + timeUntilNextAttempt
                                                : asio::steady_timer::time_point::max());
@@ -73,6 +83,7 @@ void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses
         _addresses = {{address, port}};
         return;
     }
+    ++_runningLookUps;
     StartThread("LookUp", [self = shared_from_this(), host, port, kind](const std::stop_token&) {
         tcp::resolver resolver(self->_strand);
         asio::error_code error;
@@ -81,8 +92,12 @@ void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses
         const auto found = kind == Addresses::V4 ? resolver.resolve(tcp::v4(), host, service, flags, error)
                                                  : resolver.resolve(host, service, flags, error);
         asio::post(self->_strand, [self, error, addresses = Endpoints(found.begin(), found.end())] {
-            self->_addresses = addresses;
-            self->_lastError = error;
+            --self->_runningLookUps;
+            for (const tcp::endpoint& endpoint : addresses)
+                if (std::ranges::find(self->_addresses, endpoint) == self->_addresses.end())
+                    self->_addresses.push_back(endpoint);
+            // If the other look-up has found addresses, the errors of the attempts to connect say more.
+            if (self->_addresses.empty()) self->_lastError = error;
             self->_wakeUp.cancel();
         });
     }).detach();

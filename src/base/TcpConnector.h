@@ -8,15 +8,14 @@
 #include <asio/steady_timer.hpp>
 #include <asio/strand.hpp>
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
 namespace Velmora {
 
 // Tries all addresses of a host and returns the first connection that succeeds. The attempts overlap: the
-// next one starts when the previous one has failed, or has taken 250 ms. Each connector looks up its host on
-// a thread of its own, so a slow look-up does not delay other connections.
+// next one starts at the latest when the previous one has failed, or has taken 250 ms. Each look-up runs on a
+// thread of its own, so a slow one does not delay other connections.
 class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
   public:
     using Socket = std::shared_ptr<asio::ip::tcp::socket>;
@@ -42,9 +41,10 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
 
     const asio::strand<asio::io_context::executor_type> _strand;
     // Only handlers on the strand use the fields below.
-    asio::steady_timer _wakeUp;           // cancelled to wake Race after a look-up, an attempt or Abort
-    std::optional<Endpoints> _addresses;  // no value until the look-up has ended
-    std::vector<Socket> _attempts;        // one socket for each address that was tried, in the same order
+    asio::steady_timer _wakeUp;  // cancelled to wake Run or Race after a look-up, an attempt or Abort
+    int _runningLookUps = 0;
+    Endpoints _addresses;           // those that the look-ups have found so far
+    std::vector<Socket> _attempts;  // one socket for each address that was tried, in the same order
     std::size_t _failedAttempts = 0;
     Socket _connected;
     asio::error_code _lastError;

@@ -19,12 +19,20 @@
 static std::atomic<bool> isStuckLookUpReleased = false;
 
 // Replaces the system's function. The look-up of "stuck.test" does not return until it is released, and
-// "two.test" has the addresses 127.0.0.2 and 127.0.0.1.
+// "two.test" has the addresses 127.0.0.2 and 127.0.0.1. "v4.test" is found if only IPv4 addresses are looked
+// up, but otherwise not until it is released. "v6.test" has no IPv4 address, and is found after 1.5 s. Both
+// lead to 127.0.0.1, because not every machine has IPv6.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
     static const auto original = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     const std::string name = host ? host : "";
-    while (name == "stuck.test" && !isStuckLookUpReleased)
+    const bool isOnlyV4 = hints && hints->ai_family == AF_INET;
+    while ((name == "stuck.test" || (name == "v4.test" && !isOnlyV4)) && !isStuckLookUpReleased)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    if (name == "v6.test") {
+        if (isOnlyV4) return EAI_NONAME;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    }
+    if (name == "v4.test" || name == "v6.test") return original("127.0.0.1", service, hints, found);
     if (name != "two.test") return original(host, service, hints, found);
     const int error = original("127.0.0.2", service, hints, found);
     return error ? error : original("127.0.0.1", service, hints, &(*found)->ai_next);
@@ -44,6 +52,14 @@ TEST(TcpConnector, ConnectsDespiteASilentAddressAndABlockedLookUpOfAnotherHost) 
     EXPECT_THROW(NetStream::Connect("127.0.0.2", server.Port(), {100, 1, 1}), TimeoutException);
     stop.request_stop();
     stuck.join();
+    isStuckLookUpReleased = true;
+}
+
+TEST(TcpConnector, UsesTheFirstAddressesThatArriveIfTheLookUpIsSlow) {
+    isStuckLookUpReleased = false;
+    const Testing::RawServer server;
+    NetStream::Connect("v4.test", server.Port(), {10'000, 1, 1});
+    NetStream::Connect("v6.test", server.Port(), {10'000, 1, 1});
     isStuckLookUpReleased = true;
 }
 
