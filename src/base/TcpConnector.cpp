@@ -87,10 +87,12 @@ void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses
     StartThread("LookUp", [self = shared_from_this(), host, port, kind](const std::stop_token&) {
         tcp::resolver resolver(self->_strand);
         asio::error_code error;
-        const auto flags = tcp::resolver::address_configured;
         const std::string service = std::to_string(port);
-        const auto found = kind == Addresses::V4 ? resolver.resolve(tcp::v4(), host, service, flags, error)
-                                                 : resolver.resolve(host, service, flags, error);
+        // `address_configured` leaves out IPv6 addresses if this machine has none itself. It must not be used
+        // for IPv4 addresses alone: without a network, not even "localhost" would be found.
+        const auto found = kind == Addresses::V4
+                               ? resolver.resolve(tcp::v4(), host, service, error)
+                               : resolver.resolve(host, service, tcp::resolver::address_configured, error);
         asio::post(self->_strand, [self, error, addresses = Endpoints(found.begin(), found.end())] {
             --self->_runningLookUps;
             for (const tcp::endpoint& endpoint : addresses)

@@ -12,7 +12,9 @@
 #include <thread>
 
 #include "base/Errors.h"
+#include "base/IoThreads.h"
 #include "base/NetStream.h"
+#include "base/Spawn.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/SilentServer.h"
 
@@ -21,11 +23,13 @@ static std::atomic<bool> isStuckLookUpReleased = false;
 // Replaces the system's function. The look-up of "stuck.test" does not return until it is released, and
 // "two.test" has the addresses 127.0.0.2 and 127.0.0.1. "v4.test" is found if only IPv4 addresses are looked
 // up, but otherwise not until it is released. "v6.test" has no IPv4 address, and is found after 1.5 s. Both
-// lead to 127.0.0.1, because not every machine has IPv6.
+// lead to 127.0.0.1, because not every machine has IPv6. AI_ADDRCONFIG has the same effect as on a machine
+// without a network: if only IPv4 addresses are looked up, no host is found.
 extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
     static const auto original = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
     const std::string name = host ? host : "";
     const bool isOnlyV4 = hints && hints->ai_family == AF_INET;
+    if (isOnlyV4 && (hints->ai_flags & AI_ADDRCONFIG)) return EAI_NONAME;
     while ((name == "stuck.test" || (name == "v4.test" && !isOnlyV4)) && !isStuckLookUpReleased)
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
     if (name == "v6.test") {
@@ -61,6 +65,15 @@ TEST(TcpConnector, UsesTheFirstAddressesThatArriveIfTheLookUpIsSlow) {
     NetStream::Connect("v4.test", server.Port(), {10'000, 1, 1});
     NetStream::Connect("v6.test", server.Port(), {10'000, 1, 1});
     isStuckLookUpReleased = true;
+}
+
+TEST(TcpConnector, ConnectsToLocalhostWithoutANetwork) {
+    const Testing::RawServer server;
+    const auto connector = TcpConnector::Make();
+    const auto port = static_cast<std::uint16_t>(server.Port());
+    Spawn(IoThreads::Context().get_executor(),
+          connector->Connect("localhost", port, TcpConnector::Addresses::V4), asio::use_future)
+        .get();
 }
 
 TEST(TcpConnector, StaysAliveBetweenTheCallOfConnectAndItsStart) {
