@@ -8,6 +8,7 @@
 #include "car/paint/CarCubes.h"
 #include "effects/PortPoint.h"
 #include "standins/files/ModelFile.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/car/CarData.h"
 #include "tests/support/RunUntil.h"
 
@@ -72,7 +73,7 @@ TEST_F(CarBuildTest, HasTheObjectsThatGameLogicsFindByName) {
 }
 
 TEST_F(CarBuildTest, GivesEachSubmeshItsMaterial) {
-    const auto car = Build(0);
+    const auto car = Build(0, false, {{"decal", 6}});
     const auto light = RendererOf(car.Root->Child("rearlight"));
     const auto body = RendererOf(car.Root->Child("body"));
     const auto door = RendererOf(car.Root->Child("door0")->Child("body"));
@@ -98,10 +99,16 @@ TEST_F(CarBuildTest, GivesEachSubmeshItsMaterial) {
     EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }, 0.01));
     constexpr Colour32 stripe{255, 255, 255, 178};
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
+
+    // The phone takes away the graphics memory, and its storage is silent when the player returns.
+    const std::span<const std::uint8_t> drawn = paint->Level(0, 0);
+    const ByteBuffer original(drawn.begin(), drawn.end());
     paint->OnPixelsCopied();
     EXPECT_FALSE(PixelOf(*paint, 0, 0));
-    paint->Restore();  // as after the phone has lost its graphics memory
-    EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
+    Demo::DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
+    paint->Restore();
+    Demo::DiskFaults::FailAllButChanges("", 0);
+    EXPECT_TRUE(std::ranges::equal(paint->Level(0, 0), original)) << "an image or a colour is missing";
     Destroy(car.Root);
 }
 

@@ -218,8 +218,9 @@ class CarBuilder {
         std::string Name, Tex;  // in lower case
     };
     static std::optional<DecalFiles> DecalFilesOf(int id);
-    // Returns the text of the file with the decal's colours, or an empty text if it has none.
-    static std::string DecalDefinition(const DecalFiles& decal);
+    // Returns the text of the file with the decal's colours, which is read only once. It is empty if the
+    // decal has no such file, or if the disk cannot read it right now.
+    static const std::string& DecalDefinition(const DecalFiles& decal);
     static int IdOf(const PartIds& parts, const std::string& name);  // Returns 0 for a missing part.
 
     static constexpr const char* DriverFile = "person/driver/driver_man.0m";

@@ -99,10 +99,14 @@ std::optional<CarBuilder::DecalFiles> CarBuilder::DecalFilesOf(int id) {
     return DecalFiles{TrimmedLower((*row)[0]), ToLower((*row)[1])};
 }
 
-std::string CarBuilder::DecalDefinition(const DecalFiles& decal) {
-    for (const std::string& name : {decal.Name, decal.Tex})
-        if (const std::string path = "decals/" + name + ".xml"; GameData::Exists(path)) return Text(path);
-    return "";
+const std::string& CarBuilder::DecalDefinition(const DecalFiles& decal) {
+    static auto& definitions = Forever<ReadOnce<std::string>>("cars: decal ");
+    return definitions.Get(decal.Name + "/" + decal.Tex, [&decal]() -> std::string {
+        for (const std::string& name : {decal.Name, decal.Tex})
+            if (const std::string path = "decals/" + name + ".xml"; GameData::Exists(path))
+                return DecodeText(GameData::Bytes(path));
+        return "";
+    });
 }
 
 std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
@@ -114,7 +118,7 @@ std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
         return {};
     }
     PaintAtlas::Decal decal{PaintAtlas::CopyPixels(image), {}};
-    if (const std::string text = DecalDefinition(*files); Scan(ToLower(text), "<custom>~yes")) {
+    if (const std::string& text = DecalDefinition(*files); Scan(ToLower(text), "<custom>~yes")) {
         decal.Paints.emplace();
         // A line such as "<color0> 255 250 200 20" gives the alpha, red, green and blue of a paint.
         for (std::size_t k = 0; k < 3; ++k) {
