@@ -85,6 +85,15 @@ TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
     EXPECT_EQ(errorOf(StreamWriter().Object("abc", 1).Bytes), "class 0x024a0126 at 8");
     EXPECT_EQ(errorOf(StreamWriter()(u16{0x47BB}, u16{1}).Bytes), "no model object");
     EXPECT_EQ(errorOf(Car(5)), "key type 5");
+
+    // All sub-meshes have the same triangles, so that their meshes would be much larger than the file.
+    constexpr u16 submeshes = 1000, indices = 30'000;
+    StreamWriter repeated;
+    repeated.Object("ReCarData", 1)(u8{0}, u8{0xFF}, u8{0xFF}, submeshes);
+    for (int i = 0; i < submeshes; ++i) repeated.Zeros(6)(indices).Zeros(20);
+    repeated.Zeros(24 + 4 * 2)(indices).Zeros(2 * indices);
+    EXPECT_EQ(errorOf(repeated.Bytes), "more triangles than can be");
+
     const ByteBuffer car = Car();
     for (std::size_t length = 0; length < car.size(); ++length)
         EXPECT_THROW(KqModel::Load(std::span(car).first(length)), EndOfDataException) << length;
