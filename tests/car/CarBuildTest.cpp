@@ -242,6 +242,15 @@ TEST_F(CarBuildTest, MovesTheDoorsOfEachCopySeparately) {
     Destroy(parent);
 }
 
+TEST_F(CarBuildTest, CopiesACarAgainAfterAllObjectsWereDestroyed) {
+    EXPECT_TRUE(CarCatalog::Clone("roadster", red, {}));
+    for (const auto& object : Thing::Existing<SceneObject>()) Destroy(object);
+    const auto copy = CarCatalog::Clone("roadster", red, {});
+    ASSERT_TRUE(copy);
+    EXPECT_TRUE(copy->Child("body"));
+    Destroy(copy);
+}
+
 // ---- Lists, lamps and cubemaps
 
 TEST_F(CarBuildTest, FindsPartsInTheirLists) {

@@ -54,11 +54,11 @@ int CarCatalog::IndexOf(std::string_view folder) {
 
 Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& paint,
                                    const Ref<SceneObject>& parent) {
-    // Hidden cars, by colour and then by folder.
+    // Hidden cars, by folder and colour.
     static auto& prototypes = Forever<std::map<std::string, ReadOnce<Ref<SceneObject>>>>();
     const Colour32 rgb = ToBytes(paint);
-    const std::string colour = fmt::format("{:02X}{:02X}{:02X}", rgb.R, rgb.G, rgb.B);
-    const auto& prototype = prototypes.try_emplace(colour, "car ").first->second.Get(folder, [&] {
+    const std::string key = fmt::format("{}/{:02X}{:02X}{:02X}", folder, rgb.R, rgb.G, rgb.B);
+    const Ref<SceneObject> prototype = prototypes.try_emplace(key, "car ").first->second.Get(folder, [&] {
         try {
             const Ref<SceneObject> root = CarBuilder::Build(folder, paint, paint, 0).Root;
             root->SetActive(false);
@@ -71,6 +71,11 @@ Ref<SceneObject> CarCatalog::Clone(const std::string& folder, const Colour& pain
             throw InvalidDataException(error.what());
         }
     });
+    const bool wasDestroyed = !prototype && prototype.Id() != 0;
+    if (wasDestroyed) {
+        prototypes.erase(key);
+        return Clone(folder, paint, parent);
+    }
     if (!prototype) return {};
     const Ref<SceneObject> copy = prototype->Copy(parent);
     copy->SetActive(true);

@@ -24,8 +24,9 @@ class CarCatalog {
     static int IndexOf(std::string_view folder);
 
     // Returns a copy of the car in full detail and in this colour, or null if the car cannot be built. Each
-    // car is built only once for each colour, and then copied; CarBuilder::Prepare(folder, 0, {}, 0) prepares
-    // that. Main thread only.
+    // car is built only once for each colour, as a hidden object that is then copied;
+    // CarBuilder::Prepare(folder, 0, {}, 0) prepares that. If the hidden object was destroyed, the car is
+    // built again. Main thread only.
     static Platform::Ref<Platform::SceneObject> Clone(const std::string& folder,
                                                       const Platform::Colour& paint,
                                                       const Platform::Ref<Platform::SceneObject>& parent);
