@@ -66,7 +66,8 @@ class TileMaterials {
     };
 
     void StartLoads();  // lets workers read the next textures of _queue
-    // Sets the texture that a worker has read in the materials that wait for it.
+    // Sets the texture that a worker has read in the materials that wait for it. If the disk could not read
+    // it, they continue to wait until LoadUnreadAgain has loaded it.
     void FinishLoading(Load load);
     void LoadUnreadAgain();  // as soon as the disk can read one of the unread textures
 
