@@ -142,15 +142,16 @@ KqModel ReadModel(ObjectStream& in) {
     });
     ReadArray(in, model.Indices, [&] { return int{in.U16()}; });
     // In the file, the indices of a sub-mesh count from its first vertex.
+    // Many sub-meshes can have the same ones, so the meshes of a small damaged file could fill the memory.
+    constexpr std::size_t most = 20'000'000;
     std::size_t indexCount = 0;
     for (const KqModel::Submesh& submesh : model.Submeshes) {
         const auto end =
             std::min(model.Indices.size(), static_cast<std::size_t>(submesh.FirstIndex + submesh.IndexCount));
-        for (auto i = static_cast<std::size_t>(submesh.FirstIndex); i < end; ++i, ++indexCount)
+        for (auto i = static_cast<std::size_t>(submesh.FirstIndex); i < end; ++i) {
             model.Indices[i] += submesh.FirstVertex;
-        // In a small damaged file, so many sub-meshes can have the same indices that the memory would not
-        // suffice for a mesh of the model.
-        constexpr std::size_t most = 20'000'000;
+            ++indexCount;
+        }
         if (indexCount > most) throw InvalidDataException("more triangles than can be");
     }
     return model;
