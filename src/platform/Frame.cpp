@@ -90,13 +90,22 @@ void Frame::Post(std::function<void()> work) {
     Posted().Waiting.push_back(std::move(work));
 }
 
-static void RunFrame(double seconds) {
+// Whether a frame is calling components or drawing. Another frame inside it would call the same components
+// again, and change the lists that the first one goes through.
+static bool isCallingComponents = false;
+
+static void CheckMayRun() {
     MainThread::Check();
-    Scene& scene = Scene::Get();
-    ++scene.FramesBegun;
-    clocks.Advance(seconds);
-    Input::NextFrame();
-    RunPosted();
+    if (isCallingComponents)
+        throw InvalidOperationException("a frame is already running; a coroutine can wait for the next one");
+}
+
+static void CallComponentsAndDraw(Scene& scene) {
+    isCallingComponents = true;
+    // Resets the variable even if a stage throws.
+    const struct End {
+        ~End() { isCallingComponents = false; }
+    } end;
     scene.RunStarts();
     Profiler::Measure(Profiler::Updates, [&] { scene.RunUpdates(); });
     scene.RunCoroutines();
@@ -106,6 +115,15 @@ static void RunFrame(double seconds) {
     Drawing::Current().BeginScreen();
     Profiler::Measure(Profiler::Gui, [&] { UiPainter::Get().DrawScreen(); });
     Profiler::Measure(Profiler::Presenting, [&] { Drawing::Current().EndFrame(); });
+}
+
+static void RunFrame(double seconds) {
+    Scene& scene = Scene::Get();
+    ++scene.FramesBegun;
+    clocks.Advance(seconds);
+    Input::NextFrame();
+    RunPosted();
+    CallComponentsAndDraw(scene);
     RenderTexture::EndFrame();
     Drawing::RestoreLater();
     Profiler::Measure(Profiler::Release, [&] { scene.ReleaseDestroyed(); });
@@ -114,6 +132,7 @@ static void RunFrame(double seconds) {
 }
 
 void Frame::Run() {
+    CheckMayRun();
     constexpr double longest = 0.333;  // seconds; a longer interruption counts as this much time
     heldNanoseconds = -1;
     const double now = Time::Real();
@@ -127,6 +146,7 @@ void Frame::SkipTime() { clocks.LastReal = -1; }
 void Frame::SetRefreshTime(double seconds) { frameTimes.SetRefreshTime(seconds); }
 
 void Frame::Run(double seconds) {
+    CheckMayRun();
     heldNanoseconds = Time::RealNanoseconds() + std::llround(seconds * Time::NanosecondsPerSecond);
     RunFrame(seconds);
 }
