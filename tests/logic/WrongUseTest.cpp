@@ -2,8 +2,12 @@
 // what is wrong, and the game must go on.
 #include <gtest/gtest.h>
 
+#include <limits>
+
+#include "physics/car/CarPhysics.h"
 #include "platform/Frame.h"
 #include "platform/scene/SceneObject.h"
+#include "standins/files/CarImages.h"
 #include "tests/support/CaughtLog.h"
 
 namespace Velmora::Platform {
@@ -16,6 +20,28 @@ struct RunsFrameInUpdate : Component {
     void Update() override { Frame::Run(); }
 };
 template <class T> void AddToNewObject() { SceneObject::Create()->Add<T>(); }
+
+void DriveWithNan() {
+    const Demo::CarImages images = Demo::MakeCarImages();
+    Exact::FieldGrid ground;
+    Demo::AddGround(ground, false);
+    Exact::CarPhysics car(images.World, images.Pages, ground);
+    car.Apply(Demo::MakeCarSpec());
+    const auto drive = [&](float steer, float throttle, float brake) {
+        car.SetSteer(steer);
+        car.SetThrottle(throttle);
+        car.SetBrake(brake);
+        for (int i = 0; i < 100; ++i) car.Tick();
+    };
+    constexpr float nan = std::numeric_limits<float>::quiet_NaN();
+    drive(0, 1, 0);
+    drive(nan, 1, 0);
+    drive(0, nan, 0);
+    drive(0, 1, nan);
+    const float before = car.Position(1);
+    drive(0, 1, 0);
+    EXPECT_LT(car.Position(1), before - 1) << "The car does not drive any more.";
+}
 
 struct WrongUse {
     const char* Name;
@@ -47,7 +73,8 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(WrongUse{"FrameInStart", AddToNewObject<RunsFrameInStart>,
                              "Start: a frame is already running; a coroutine can wait for the next one"},
                     WrongUse{"FrameInUpdate", AddToNewObject<RunsFrameInUpdate>,
-                             "Update: a frame is already running; a coroutine can wait for the next one"}),
+                             "Update: a frame is already running; a coroutine can wait for the next one"},
+                    WrongUse{"NanForTheCar", DriveWithNan, ""}),
     [](const auto& use) { return std::string(use.param.Name); });
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/ByteReader.h"
 #include "physics/runtime/layout/Routines.h"
@@ -30,6 +31,11 @@ void LoadPages(Cpu& cpu, std::span<const u8> file) {
         const u32 address = reader.U32();
         cpu.Map(address, reader.ReadBytes(PagedMemory::PageSize));
     }
+}
+
+// Returns 0 for NaN. std::clamp would return NaN, from which the car may never recover.
+F32 Clamped(float input, float least, float most) {
+    return F32(std::isnan(input) ? 0 : std::clamp(input, least, most));
 }
 
 }  // namespace
@@ -64,15 +70,11 @@ float CarPhysics::Steer() { return static_cast<float>(_cpu.Get(SimCarPtr()->*Sim
 float CarPhysics::Throttle() { return static_cast<float>(_cpu.Get(SimCarPtr()->*SimCar::Throttle)); }
 float CarPhysics::Brake() { return static_cast<float>(_cpu.Get(SimCarPtr()->*SimCar::Brake)); }
 
-void CarPhysics::SetSteer(float steer) {
-    _cpu.Put(SimCarPtr()->*SimCar::Steer, F32(std::clamp(steer, -1.0f, 1.0f)));
-}
+void CarPhysics::SetSteer(float steer) { _cpu.Put(SimCarPtr()->*SimCar::Steer, Clamped(steer, -1.0f, 1.0f)); }
 void CarPhysics::SetThrottle(float throttle) {
-    _cpu.Put(SimCarPtr()->*SimCar::Throttle, F32(std::clamp(throttle, 0.0f, 1.0f)));
+    _cpu.Put(SimCarPtr()->*SimCar::Throttle, Clamped(throttle, 0.0f, 1.0f));
 }
-void CarPhysics::SetBrake(float brake) {
-    _cpu.Put(SimCarPtr()->*SimCar::Brake, F32(std::clamp(brake, 0.0f, 1.0f)));
-}
+void CarPhysics::SetBrake(float brake) { _cpu.Put(SimCarPtr()->*SimCar::Brake, Clamped(brake, 0.0f, 1.0f)); }
 
 void CarPhysics::Tick() {
     Invoke(Routines::UpdateWorld, World);

@@ -60,7 +60,7 @@ class CarPhysics {
     std::array<Address, 4> Wheels{};
 
     // The driver's inputs. Steer goes from -1 (right) to 1 (left), the others from 0 to 1. Values outside are
-    // clamped.
+    // clamped, and NaN counts as 0.
     float Steer();
     void SetSteer(float steer);
     float Throttle();
