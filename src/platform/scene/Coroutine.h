@@ -29,6 +29,7 @@ struct Seconds {
 };
 
 // The return type of a coroutine. Component::RunCoroutine runs it.
+class [[nodiscard("pass it to RunCoroutine, which runs it")]] Coroutine;
 class Coroutine {
   public:
     struct promise_type {
