@@ -34,7 +34,7 @@ class VoiceChatBridge {
     static void Login(const std::string& playerName, const std::string& displayName);
     static void Logout();
 
-    // ---- Channels
+    // ---- Channels. JoinGroup and JoinPositional do nothing until State() is LoggedIn, a moment after Login
 
     static void JoinGroup(const std::string& name);
     // Joins a channel in which players hear those who are near them: up to the distance `audible`, and at
