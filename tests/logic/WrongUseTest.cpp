@@ -19,7 +19,42 @@ struct RunsFrameInStart : Component {
 struct RunsFrameInUpdate : Component {
     void Update() override { Frame::Run(); }
 };
+struct DestroysItselfInConstructor : Component {
+    DestroysItselfInConstructor() { Destroy(this); }
+};
+
+Coroutine WaitForever() {
+    for (;;) co_await NextFrame();
+}
+struct StartsCoroutineInFailingConstructor : Component {
+    StartsCoroutineInFailingConstructor() {
+        RunCoroutine(WaitForever());
+        throw IoException("no such file");
+    }
+};
+struct StartsCoroutineInDestructor : Component {
+    ~StartsCoroutineInDestructor() override { RunCoroutine(WaitForever()); }
+};
+
 template <class T> void AddToNewObject() { SceneObject::Create()->Add<T>(); }
+
+struct DestroysSiblings : Component {
+    std::vector<Ref<SceneObject>> Siblings;
+    void OnEnabled() override {
+        for (const auto& sibling : Siblings) Destroy(sibling);
+    }
+};
+
+// While a scene is loaded, the last child becomes active, because it leaves its inactive parent.
+void DestroySiblingsDuringLoad() {
+    const auto parent = SceneObject::Create();
+    parent->SetActive(false);
+    const std::vector siblings{SceneObject::Create("", parent), SceneObject::Create("", parent)};
+    const auto survivor = SceneObject::Create("", parent);
+    survivor->SurviveLoads();
+    survivor->Add<DestroysSiblings>()->Siblings = siblings;
+    Scenes::Load(Scenes::Add([] {}));
+}
 
 void DriveWithNan() {
     const Demo::CarImages images = Demo::MakeCarImages();
@@ -74,7 +109,13 @@ INSTANTIATE_TEST_SUITE_P(
                              "Start: a frame is already running; a coroutine can wait for the next one"},
                     WrongUse{"FrameInUpdate", AddToNewObject<RunsFrameInUpdate>,
                              "Update: a frame is already running; a coroutine can wait for the next one"},
-                    WrongUse{"NanForTheCar", DriveWithNan, ""}),
+                    WrongUse{"NanForTheCar", DriveWithNan, ""},
+                    WrongUse{"DestroyInConstructor", AddToNewObject<DestroysItselfInConstructor>,
+                             "a component can't be destroyed in its constructor"},
+                    WrongUse{"CoroutineInFailingConstructor",
+                             AddToNewObject<StartsCoroutineInFailingConstructor>, "no such file"},
+                    WrongUse{"CoroutineInDestructor", AddToNewObject<StartsCoroutineInDestructor>, ""},
+                    WrongUse{"DestroyDuringLoad", DestroySiblingsDuringLoad, ""}),
     [](const auto& use) { return std::string(use.param.Name); });
 
 }  // namespace

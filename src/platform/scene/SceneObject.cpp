@@ -1,12 +1,19 @@
 #include "platform/scene/SceneObject.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
 
 // ---- Components
+
+// The scene normally forgets a component before its destructor runs. But a constructor that throws may have
+// started a coroutine before, and a destructor may start one.
+Component::~Component() {
+    if (!_coroutines.empty()) std::erase(Scene::Get().WithCoroutines, this);
+}
 
 Ref<SceneObject> Component::Object() const { return _object; }
 
@@ -165,15 +172,22 @@ void SceneObject::DestroyNow() {
     Scene::Get().DestroyedObjects.push_back(Detach());
 }
 
+// A survivor may become active when it leaves its parent, and its callbacks may destroy other objects. So
+// this works on a copy of the list, and skips what no longer exists.
 void SceneObject::DetachSurvivors() {
-    for (std::size_t i = _children.size(); i-- > 0;)
-        if (_children[i]->_survivesLoads)
-            _children[i]->SetParent({});
+    std::vector<Ref<SceneObject>> children;
+    for (const auto& child : _children) children.emplace_back(child.get());
+    for (const auto& child : children | std::views::reverse) {
+        if (!child) continue;
+        if (child->_survivesLoads)
+            child->SetParent({});
         else
-            _children[i]->DetachSurvivors();
+            child->DetachSurvivors();
+    }
 }
 
 void Component::DestroyNow() {
+    if (!_object) throw InvalidOperationException("a component can't be destroyed in its constructor");
     MarkDestroyed();
     auto& siblings = _object->_components;
     const auto entry = std::ranges::find(siblings, this, &std::unique_ptr<Component>::get);

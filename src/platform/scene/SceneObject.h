@@ -73,6 +73,7 @@ template <class T> T* CastTo(Thing* thing) {
 // need. If a callback throws, the error is logged, and everything else goes on.
 class Component : public Thing {
   public:
+    ~Component() override;
     Ref<SceneObject> Object() const;
     bool IsEnabled() const { return _isEnabled; }
     void SetEnabled(bool enabled);
