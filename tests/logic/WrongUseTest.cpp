@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "net/client/GameClient.h"
 #include "physics/car/CarPhysics.h"
 #include "platform/Frame.h"
 #include "platform/scene/SceneObject.h"
@@ -12,6 +13,8 @@
 
 namespace Velmora::Platform {
 namespace {
+
+using Protocol::GameServer::GameClient;
 
 struct RunsFrameInStart : Component {
     void Start() override { Frame::Run(0); }
@@ -115,7 +118,10 @@ INSTANTIATE_TEST_SUITE_P(
                     WrongUse{"CoroutineInFailingConstructor",
                              AddToNewObject<StartsCoroutineInFailingConstructor>, "no such file"},
                     WrongUse{"CoroutineInDestructor", AddToNewObject<StartsCoroutineInDestructor>, ""},
-                    WrongUse{"DestroyDuringLoad", DestroySiblingsDuringLoad, ""}),
+                    WrongUse{"DestroyDuringLoad", DestroySiblingsDuringLoad, ""},
+                    WrongUse{"SendNull", [] { GameClient().Send(nullptr); }, "the message to send is null"},
+                    WrongUse{"SendGameNull", [] { GameClient().SendGame(nullptr); },
+                             "the message to send is null"}),
     [](const auto& use) { return std::string(use.param.Name); });
 
 }  // namespace

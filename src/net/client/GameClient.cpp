@@ -109,9 +109,18 @@ void GameClient::Poll(const std::function<void(const std::string&, const Message
     } while (!core->IsClientDestroyed && Clock::Milliseconds() < end);
 }
 
-void GameClient::Send(Message message) { _core->Send(message); }
+// The connection would only notice a missing message later, on another thread.
+static void CheckNotNull(const GameClient::Message& message) {
+    if (!message) throw ArgumentException("the message to send is null");
+}
+
+void GameClient::Send(Message message) {
+    CheckNotNull(message);
+    _core->Send(message);
+}
 
 void GameClient::SendGame(Message message) {
+    CheckNotNull(message);
     if (const auto game = _core->GameConnection()) game->Send(std::move(message));
 }
 
