@@ -35,6 +35,8 @@ WorkerPool::WorkerPool(unsigned threads) : _threadCount(static_cast<int>(threads
 }
 
 void WorkerPool::Stop() {
+    if (std::ranges::find(_threads, std::this_thread::get_id(), &std::jthread::get_id) != _threads.end())
+        throw InvalidOperationException("a worker pool can't be stopped by its own task");
     // Destroyed after the lock is released, because destructors of the tasks' captures may use this pool.
     std::deque<std::function<void()>> dropped;
     {

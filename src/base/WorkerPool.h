@@ -27,7 +27,8 @@ class WorkerPool {
     static WorkerPool& Shared();
 
     // Waits until the running tasks have ended. Tasks that have not started yet, or that are added later,
-    // never run: their futures throw std::future_error (broken_promise).
+    // never run: their futures throw std::future_error (broken_promise). Throws an InvalidOperationException
+    // if a task of this pool calls it. A task that destroys the pool ends the process with this exception.
     void Stop();
 
     // Calls task() on a thread of the pool, and returns immediately. Destroying the future neither waits for

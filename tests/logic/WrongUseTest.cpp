@@ -4,6 +4,7 @@
 
 #include <limits>
 
+#include "base/WorkerPool.h"
 #include "net/client/GameClient.h"
 #include "physics/car/CarPhysics.h"
 #include "platform/Frame.h"
@@ -121,7 +122,13 @@ INSTANTIATE_TEST_SUITE_P(
                     WrongUse{"DestroyDuringLoad", DestroySiblingsDuringLoad, ""},
                     WrongUse{"SendNull", [] { GameClient().Send(nullptr); }, "the message to send is null"},
                     WrongUse{"SendGameNull", [] { GameClient().SendGame(nullptr); },
-                             "the message to send is null"}),
+                             "the message to send is null"},
+                    WrongUse{"StopPoolInItsTask",
+                             [] {
+                                 WorkerPool pool(1);
+                                 pool.Run([&pool] { pool.Stop(); }).get();
+                             },
+                             "a worker pool can't be stopped by its own task"}),
     [](const auto& use) { return std::string(use.param.Name); });
 
 }  // namespace
