@@ -9,6 +9,7 @@
 #include "PartyVoice.h"
 #include "Reporting.h"
 #include "Unattended.h"
+#include "base/Files.h"
 #include "base/Futures.h"
 #include "base/Numbers.h"
 #include "base/WorkerPool.h"
@@ -55,8 +56,13 @@ Coroutine Field::Enter() {
     auto entry = _client.EnterFieldAsync(GameClient::CityRegion(start.X, start.Y), start.X, start.Y, start.Z);
 
     const auto light = EnvPreset::Prepare(EnvPreset::ForPhase(Day), area);
-    auto carFiles = WorkerPool::Shared().Run(PlayerCar::Files::Read);
-    auto roads = WorkerPool::Shared().Run([] {
+    // Wait for the disk if it is silent, because nobody can drive without these files.
+    auto carFiles = WorkerPool::Shared().Run([stop = _stop.get_token()] {
+        const Files::Patience patience(GameData::Root(), stop);
+        return PlayerCar::Files::Read();
+    });
+    auto roads = WorkerPool::Shared().Run([stop = _stop.get_token()] {
+        const Files::Patience patience(GameData::Root(), stop);
         const std::string path = fmt::format("field/{}/traffic.0m", area);
         return std::make_shared<const World::RoadNetwork>(GameData::Bytes(path));
     });
@@ -86,8 +92,13 @@ Coroutine Field::Enter() {
         QuitWithError(_carSpec ? "The server did not let the car into the city." : "The server sent no car.");
         co_return;
     }
-    _roads = roads.get();
-    CreateCars(carFiles.get());
+    try {
+        _roads = roads.get();
+        CreateCars(carFiles.get());
+    } catch (const std::exception& error) {
+        QuitWithError(error.what());  // a file is missing or damaged
+        co_return;
+    }
     Object()->Add<Crowd>(_roads, _car);
     Object()->Add<Hud>(_car, _others, _camera);
     Object()->Add<PartyVoice>();
@@ -204,6 +215,7 @@ void Field::LateUpdate() {
 // ---- The end
 
 void Field::OnDestroyed() {
+    _stop.request_stop();
     if (_city) Destroy(_city->Object());
     if (_sun) Destroy(_sun->Object());
     if (_camera) Destroy(_camera->Object());

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <optional>
+#include <stop_token>
 
 #include "OtherCars.h"
 #include "PlayerCar.h"
@@ -36,6 +37,7 @@ class Field final : public Platform::Component {
     void CheckUnattendedDrive() const;
 
     GameClient& _client;
+    std::stop_source _stop;  // ends the wait for a silent disk when the player leaves the city
     const std::shared_ptr<World::FieldTriangles> _ground = std::make_shared<World::FieldTriangles>();
     std::shared_ptr<const World::RoadNetwork> _roads;
     Platform::Ref<World::CityStreamer> _city;
