@@ -88,6 +88,8 @@ Coroutine Field::Enter() {
         DrawLoadingScreen();
         co_await NextFrame{};
     }
+    // The car arrives before the reply, but GameMain may pass it on only in the next frame.
+    co_await NextFrame{};
     if (!entry.get() || !_carSpec) {
         QuitWithError(_carSpec ? "The server did not let the car into the city." : "The server sent no car.");
         co_return;

@@ -97,5 +97,16 @@ TEST_F(FieldEntry, EndsTheGameWithAnErrorIfTheRoadsAreMissing) {
     EXPECT_EQ(Log.Count("game: cannot open"), 1) << Log;
 }
 
+TEST_F(FieldEntry, NoticesACarThatArrivesWithTheReplyDuringAFrame) {
+    Enter();
+    Testing::RunUntil([] { return false; }, 0.05, std::chrono::seconds(1));  // loads the city
+    HandleMessages();
+    LetPlayerIn();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    Frame::Run(0.1);
+    CanDrive();
+    EXPECT_EQ(Log.Count("The server sent no car."), 0);
+}
+
 }  // namespace
 }  // namespace Velmora::Main
