@@ -233,7 +233,8 @@ void Field::CheckUnattendedDrive() const {
     constexpr int leastSpeed = 5;  // metres per second, on average
     if (_seconds == 0) return QuitWithError("The time was over before the car could drive.");
     if (_drivenDistance < leastSpeed * (_seconds - secondsToStart)) QuitWithError("The car did not get far.");
-    if (_mostOthers == 0) QuitWithError("No other player was seen.");
+    // Only the stand-in server always has another player.
+    if (_mostOthers == 0 && StartWords::Has("-ownserver")) QuitWithError("No other player was seen.");
 }
 
 }  // namespace Velmora::Main

@@ -22,6 +22,17 @@ TEST(Field, LeavesNothingInTheScene) {
     EXPECT_EQ(visitCity(), objects);
 }
 
+// The tests play against a server without other players.
+TEST(Field, ExpectsAnotherPlayerOnlyOnTheStandInServer) {
+    for (const bool isStandIn : {false, true}) {
+        {
+            Testing::City city(isStandIn ? "-unattended 0 -ownserver" : "-unattended 0");
+            for (int second = 0; second < 2; ++second) city.RunFrame(1);
+        }
+        EXPECT_EQ(App::IsQuitting.exchange(false), isStandIn) << "Only an error ends the app here.";
+    }
+}
+
 // Lets a player enter the city who has already logged in.
 class FieldEntry : public testing::Test {
   protected:
