@@ -215,10 +215,12 @@ TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
 }
 
 TEST_F(GlDrawingTest, LetsShadersMoveVerticesInWorldSpaceAndRelativeToTheCamera) {
-    for (const std::string position : {"World", "FromEye"}) {
-        const std::string code = "vertex\nvoid Vertex() { " + position +
-                                 ".x += 1.0; }\npixel\nvec4 Pixel() { return vec4(World.x); }";
-        AddSquare(Make<Material>(Make<Shader>(position, code)));
+    Eye->Object()->SetLocalPosition({0, 1, -5});
+    for (const std::string move : {"World.x += 1.0;", "FromEye.x += 1.0;",
+                                   "World = (ToWorld * vec4(InPosition, 1.0)).xyz + vec3(1.0, 0.0, 0.0);"}) {
+        const std::string code =
+            "vertex\nvoid Vertex() { " + move + " }\npixel\nvec4 Pixel() { return vec4(World.x); }";
+        AddSquare(Make<Material>(Make<Shader>(move, code)));
         ExpectNear(DrawAndReadPixel(3, 3), Colour::Black());
         ExpectNear(Gl->ReadPixel(24, 3), {0.53f, 0.53f, 0.53f, 0.53f});
         Eye->AfterBlended[0]->Clear();

@@ -17,9 +17,10 @@ namespace {
 // being drawn (FromEye, Normal, Tint, Uv0, Uv1), the values of GlScene, and functions for light, shadow and
 // fog.
 //
-// FromEye is the position relative to the camera, along the axes of world space. World is the position in
-// world space. Use it only if you need a fixed place: a city may be 65 km away from the origin of its map,
-// where World has steps of 8 mm. Vertex() may move the vertex by changing either of them.
+// FromEye is the position relative to the camera, along the axes of world space. ViewProjection and ToShadow
+// expect such positions. World is the position in world space, and ToWorld converts positions of the mesh to
+// world space. Use world space only if you need a fixed place: a city may be 65 km away from the origin of
+// its map, where positions have steps of 8 mm. Vertex() may move the vertex by changing FromEye or World.
 constexpr const char* commonPart = R"(
 precision highp float;
 precision highp int;
@@ -45,7 +46,7 @@ layout(location = 2) in vec4 InTint;
 layout(location = 3) in vec3 InUv0;
 layout(location = 4) in vec2 InUv1;
 layout(std140) uniform Instances { vec4 Rows[1024]; };
-mat4 ToWorld;  // from the mesh to world space, but relative to Eye
+mat4 ToWorld;  // from the mesh to world space
 out vec3 FromEye, Normal, Uv0;
 out vec4 Tint;
 out vec2 Uv1;
@@ -62,9 +63,10 @@ vec3 TransformNormal(vec3 normal) {
 constexpr const char* vertexMain = R"(
 void main() {
     int row = gl_InstanceID * RowsPerInstance;
-    ToWorld = mat4(Rows[row], Rows[row + 1], Rows[row + 2], Rows[row + 3]);
+    ToWorld = mat4(Rows[row], Rows[row + 1], Rows[row + 2], Rows[row + 3]);  // still relative to Eye
     ReadInstanceValues(row + 4);
     FromEye = (ToWorld * vec4(InPosition, 1.0)).xyz;
+    ToWorld[3].xyz += Eye.xyz;
     Normal = TransformNormal(InNormal);
     Tint = InTint;
     Uv0 = InUv0;
