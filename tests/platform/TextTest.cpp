@@ -48,6 +48,11 @@ TEST(TextTest, BreaksThaiBetweenWordsAndStacksMarksOnLetters) {
     const TextLayout broken = LayOut("ภาษาไทย", Style(), {word + 15, 500});
     EXPECT_EQ(broken.LineCount(), 2u);
     EXPECT_NEAR(broken.Width(), word, 0.01f);
+    // A long text is given to the dictionary in parts, which must not break the words where it is cut.
+    const float longWord = LayOut("ประชาธิปไตย", Style(), {1000, 100}).Width();
+    std::string longText;
+    for (int i = 0; i < 1000; ++i) longText += "ประชาธิปไตย";
+    EXPECT_NEAR(LayOut(longText, Style(), {1.6f * longWord, 500}).Width(), longWord, 0.01f);
     // A vowel and a tone mark are drawn above their letter, and do not make the text wider.
     EXPECT_FLOAT_EQ(LayOut("ที่", Style(), {500, 50}).Width(), LayOut("ท", Style(), {500, 50}).Width());
 }
@@ -101,10 +106,14 @@ TEST(TextTest, LaysOutHostileTextsInReasonableTime) {
             text += (u"ก" + std::u16string(count, u'่')).substr(0, 0xFFFF - text.size());
         return ToUtf8(text);
     };
-    std::string colours;
-    for (int i = 0; i < 2000; ++i) colours += fmt::format("<color=#{:06x}>x", i);
-    colours += std::string(0xFFFF - colours.size(), 'x');
-    std::vector<std::clock_t> plain, brackets, coloured, unknown, fewMarks, manyMarks;
+    std::string colours, thai, thaiWithSpaces;
+    for (int i = 0; i < 16'000; ++i) {
+        colours += fmt::format("<color=#{:06x}>x", i);
+        thai += "กกกกกกกกกก";
+        thaiWithSpaces += "กกกกกกกกกก ";
+    }
+    std::vector<std::clock_t> plain, brackets, coloured, unknown, fewMarks, manyMarks, withSpaces,
+        withoutSpaces;
     char16_t next = 0xE000;  // no font has characters from here on
     for (int round = 0; round < 5; ++round) {
         plain.push_back(cost(std::string(0xFFFF, 'x')));
@@ -112,6 +121,8 @@ TEST(TextTest, LaysOutHostileTextsInReasonableTime) {
         coloured.push_back(cost(colours));
         fewMarks.push_back(cost(withMarks(2)));
         manyMarks.push_back(cost(withMarks(0xFFFE)));
+        withSpaces.push_back(cost(thaiWithSpaces));
+        withoutSpaces.push_back(cost(thai));
         std::u16string different;
         while (different.size() < 1200) different += next++;
         unknown.push_back(cost(ToUtf8(different)));
@@ -120,6 +131,7 @@ TEST(TextTest, LaysOutHostileTextsInReasonableTime) {
     EXPECT_LT(std::ranges::min(coloured), 5 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(unknown), 2 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(manyMarks), 8 * std::ranges::min(fewMarks));
+    EXPECT_LT(std::ranges::min(withoutSpaces), 2 * std::ranges::min(withSpaces));
 }
 
 // The monospaced font has no Thai letters.

@@ -98,13 +98,6 @@ const Asset<Font>& SystemFont() {
 
 // ---- From text to glyphs
 
-std::size_t TextLayout::IndexOf(const Run& run) {
-    const auto found = std::find(_runs.rbegin(), _runs.rend(), run);  // usually the last run
-    if (found != _runs.rend()) return static_cast<std::size_t>(_runs.rend() - found) - 1;
-    _runs.push_back(run);
-    return _runs.size() - 1;
-}
-
 void TextLayout::ReadText(const std::string& text) {
     _characters.clear();
     _runOfCharacter.clear();
@@ -128,7 +121,8 @@ void TextLayout::ReadText(const std::string& text) {
         const char32_t character = CharacterAt(all, i);
         if (!IsSpace(all[i]) && !_face->Face().Has(character))
             if (const Asset<Font> other = Font::WithCharacter(character)) run.Face = other;
-        const std::size_t runIndex = IndexOf(run);
+        if (_runs.empty() || _runs.back() != run) _runs.push_back(run);
+        const std::size_t runIndex = _runs.size() - 1;
         _characters += all[i] == '\t' ? u' ' : all[i];
         _runOfCharacter.push_back(runIndex);
         if (character > 0xFFFF) {
@@ -206,15 +200,23 @@ void TextLayout::FindBreaks() {
     for (std::size_t i = 1; i < _characters.size(); ++i)
         isWordStart[i] = (IsSpace(_characters[i - 1]) && !IsSpace(_characters[i])) ||
                          IsIdeograph(_characters[i]) || IsIdeograph(_characters[i - 1]);
+    // libthai may take a time that grows with the square of the length, so it gets long texts in parts. The
+    // last words of a part may be incomplete, so the next part repeats them.
+    constexpr std::size_t longestPart = 5000;
+    constexpr int repeatedWords = 5;
     for (std::size_t first = 0, end; first < _characters.size(); first = end) {
         end = first + 1;
         if (!IsThai(_characters[first])) continue;
-        while (end < _characters.size() && IsThai(_characters[end])) ++end;
+        while (end < _characters.size() && end - first < longestPart && IsThai(_characters[end])) ++end;
         const std::wstring thai(_characters.begin() + static_cast<std::ptrdiff_t>(first),
                                 _characters.begin() + static_cast<std::ptrdiff_t>(end));
         std::vector<int> breaks(thai.size());
-        const int count =
+        int count =
             dictionary ? th_brk_wc_find_breaks(dictionary, thai.c_str(), breaks.data(), breaks.size()) : 0;
+        if (thai.size() == longestPart && count > repeatedWords) {
+            count -= repeatedWords;
+            end = first + static_cast<std::size_t>(breaks[static_cast<std::size_t>(count) - 1]);
+        }
         for (int i = 0; i < count; ++i)
             isWordStart[first + static_cast<std::size_t>(breaks[static_cast<std::size_t>(i)])] = true;
     }

@@ -59,8 +59,6 @@ class TextLayout {
     // Converts the text to glyphs: separates it from its markup, finds a font for each character, and calls
     // Shape.
     void ReadText(const std::string& text);
-    // Returns the index of a run in _runs, and adds the run if it is new.
-    std::size_t IndexOf(const Run& run);
     // Adds the glyphs for the characters from `first` to `end`, which belong to one run. If there are many
     // characters, stops after some of them. Returns the index of the first character that is left.
     std::size_t Shape(std::size_t first, std::size_t end, std::size_t run);
