@@ -57,6 +57,8 @@ TEST(MeshTest, ChangesOneSubMeshWithoutTheOthers) {
     mesh->SetTriangles(Indices{5, 4, 3}, 0);
     EXPECT_EQ(mesh->Triangles(0), (Indices{5, 4, 3}));
     EXPECT_EQ(mesh->Triangles(2), (Indices{6, 7, 8}));
+    mesh->SetSubMeshes({mesh->SubMeshes()[2], mesh->SubMeshes()[0]});
+    EXPECT_THROW(mesh->SetTriangles({}, 0), InvalidOperationException);
 }
 
 TEST(MeshTest, ReadsInterleavedBuffers) {

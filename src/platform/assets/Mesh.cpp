@@ -15,6 +15,15 @@ bool Mesh::Content::IsDropped() const {
     return Buffers[IndexBuffer].empty() && std::ranges::any_of(SubMeshes, &SubMesh::IndexCount);
 }
 
+bool Mesh::Content::AreSubMeshesInOrder() const {
+    std::int64_t end = 0;
+    for (const SubMesh& subMesh : SubMeshes) {
+        if (subMesh.IndexStart < end || subMesh.IndexCount < 0) return false;
+        end = std::int64_t{subMesh.IndexStart} + subMesh.IndexCount;
+    }
+    return end * IndexBytes <= std::ssize(Buffers[IndexBuffer]);
+}
+
 Mesh::Content& Mesh::Change(std::size_t buffer) {
     if (_content.use_count() > 1) {
         _content = std::make_shared<Content>(*_content);
@@ -48,7 +57,7 @@ void Mesh::SetField(VertexPart part, std::size_t count, std::span<const std::byt
 
 // The indices of all sub-meshes are stored one after the other, so those of later sub-meshes move.
 void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh) {
-    if (_content->IndexBytes != 4 || _content->IsDropped())
+    if (_content->IndexBytes != 4 || !_content->AreSubMeshesInOrder())
         throw InvalidOperationException("clear the mesh before its triangles are set one by one");
     Content& content = Change(IndexBuffer);
     ByteBuffer& all = content.Buffers[IndexBuffer];
