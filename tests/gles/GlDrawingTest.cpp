@@ -465,8 +465,14 @@ TEST_F(GlDrawingTest, CastsShadowsOnlyWhereTheMaterialIsVisible) {
     const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
     sun->Shadows = ShadowKind::Hard;
     Sun::OfScene = sun;
-    SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, CopyMaterial("Materials/Standard"));
-    const auto caster = SceneObject::Create("caster", root)->Add<MeshRenderer>(Square, nullptr);
+    const auto solid = CopyMaterial("Materials/Standard");
+    SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, solid);
+    // The square is between two solid parts of the same mesh, like the window of a car. These are points,
+    // which cast no shadow.
+    const auto mesh = Make<Mesh>(*Square);
+    for (const std::size_t part : {0, 2}) mesh->SetTriangles(std::vector{0u, 0u, 0u}, part);
+    mesh->SetTriangles(Square->Triangles(), 1);
+    const auto caster = SceneObject::Create("caster", root)->Add<MeshRenderer>(mesh, nullptr);
     caster->Object()->SetLocalPosition({0, 0, -2});
     caster->Object()->Layer = 3;
     Eye->LayerMask = ~(1u << 3);
@@ -478,7 +484,7 @@ TEST_F(GlDrawingTest, CastsShadowsOnlyWhereTheMaterialIsVisible) {
         {make("order 2000\npixel\nvec4 Pixel() { discard; return Tint; }"), false},
         {CopyMaterial("Materials/Glass"), false}};
     for (const auto& [material, hasShadow] : cases) {
-        caster->Materials = {material};
+        caster->Materials = {solid, material, solid};
         ExpectNear(DrawAndReadPixel(16, 16), hasShadow ? Colour::Black() : Colour::White());
     }
     Destroy(root);

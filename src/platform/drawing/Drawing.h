@@ -9,11 +9,11 @@
 
 namespace Velmora::Platform {
 
-// A draw call: draws a sub-mesh once for each transform. The pointers are only valid during the call to which
-// this is passed.
+// A draw call: draws the sub-meshes from SubMesh to LastSubMesh once for each transform. The pointers are
+// only valid during the call to which this is passed.
 struct MeshDraw {
     Mesh* Shape;
-    std::size_t SubMesh;
+    std::size_t SubMesh, LastSubMesh;
     const Platform::Material* Material;
     int Pass;                          // of the material's shader, from 0 to Shader::Passes - 1
     std::span<const Mat4> Transforms;  // from the mesh to world space

@@ -79,20 +79,32 @@ void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> sourc
 
 // ---- Finding visible meshes
 
-// Calls use(subMesh, material) for each sub-mesh that has triangles and a material.
-template <class F> static void ForEachSubMesh(const MeshRenderer& renderer, F use) {
+void SceneDrawing::AddDraws(const MeshRenderer& renderer, float distance, bool isForShadows) {
     const std::vector<SubMesh>& subMeshes = renderer.Shape->SubMeshes();
     const auto& materials = renderer.Materials;
+    const Material* last = nullptr;
     for (std::size_t i = 0; i < subMeshes.size(); ++i) {
         if (materials.empty() || (materials.size() > 1 && i >= materials.size())) return;
-        const Asset<Material>& material = materials[materials.size() > 1 ? i : 0];
-        if (material && subMeshes[i].IndexCount > 0) use(i, *material);
+        if (subMeshes[i].IndexCount <= 0) continue;
+        const Asset<Material>& own = materials[materials.size() > 1 ? i : 0];
+        const Material* material = nullptr;
+        if (own) material = isForShadows ? CasterFor(*own) : &*own;
+        if (material && material == last) {
+            _found.back().LastSubMesh = i;
+        } else if (material) {
+            const MeshDraw draw{
+                .Shape = &*renderer.Shape,
+                .SubMesh = i,
+                .LastSubMesh = i,
+                .Material = material,
+                .Transforms = {&renderer.Object()->ToWorld(), 1},
+                .Block = renderer.Block && material != &*SolidCaster ? &*renderer.Block : nullptr,
+                .ReceivesShadow = renderer.ReceivesShadow && !isForShadows};
+            _keys.push_back(SortKeyOf(draw, distance, _found.size()));
+            _found.push_back(draw);
+        }
+        last = material;
     }
-}
-
-void SceneDrawing::AddDraw(const MeshDraw& draw, float distance) {
-    _keys.push_back(SortKeyOf(draw, distance, _found.size()));
-    _found.push_back(draw);
 }
 
 // Converts a number to an integer so that greater numbers become greater integers.
@@ -142,15 +154,7 @@ float SceneDrawing::FindVisibleMeshes(const Camera& camera) {
         if (std::isnan(distance)) continue;  // the position of the object is not a number
         renderer->_lastSeen = Time::FrameNumber() + 1;
         if (renderer->ReceivesShadow) lowestReceiver = std::min(lowestReceiver, box.Min().Y);
-        ForEachSubMesh(*renderer, [&](std::size_t subMesh, const Material& material) {
-            AddDraw({.Shape = &*renderer->Shape,
-                     .SubMesh = subMesh,
-                     .Material = &material,
-                     .Transforms = {&object.ToWorld(), 1},
-                     .Block = renderer->Block ? &*renderer->Block : nullptr,
-                     .ReceivesShadow = renderer->ReceivesShadow},
-                    distance);
-        });
+        AddDraws(*renderer, distance, false);
     }
     SortDraws(_sorted);
     return lowestReceiver;
@@ -182,6 +186,13 @@ static bool IsSolid(const Material& material) {
            !shader->SetsState();
 }
 
+const Material* SceneDrawing::CasterFor(const Material& material) const {
+    // Materials with a higher Order cast no shadow: blended ones, and the shadows under traffic cars.
+    constexpr int lastCaster = 2400;
+    if (material.Order > lastCaster) return nullptr;
+    return IsSolid(material) ? &*SolidCaster : &material;
+}
+
 void SceneDrawing::FindShadowCasters(const Camera& camera, float lowestReceiver) {
     _shadowCasters.clear();
     if (!Quality::HasShadows || !Sun::OfScene || !Sun::OfScene->IsOn() ||
@@ -201,18 +212,7 @@ void SceneDrawing::FindShadowCasters(const Camera& camera, float lowestReceiver)
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
         if (!IsInFront(planes, renderer->WorldBox())) continue;
-        ForEachSubMesh(*renderer, [&](std::size_t subMesh, const Material& material) {
-            // Materials with a higher Order cast no shadow: blended ones, and the shadows under traffic cars.
-            constexpr int lastCaster = 2400;
-            if (material.Order > lastCaster) return;
-            const bool isSolid = IsSolid(material);
-            AddDraw({.Shape = &*renderer->Shape,
-                     .SubMesh = subMesh,
-                     .Material = isSolid ? &*SolidCaster : &material,
-                     .Transforms = {&renderer->Object()->ToWorld(), 1},
-                     .Block = renderer->Block && !isSolid ? &*renderer->Block : nullptr},
-                    0);  // the distance does not matter for a shadow map
-        });
+        AddDraws(*renderer, 0, true);  // the distance does not matter for a shadow map
     }
     SortDraws(_shadowCasters);
 }
@@ -221,8 +221,8 @@ void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {
     _found.clear();
     for (const CommandBuffer::Command& command : buffer.Recorded())
         if (command.Shape && command.Material && command.SubMesh < command.Shape->SubMeshes().size())
-            _found.push_back({&*command.Shape, command.SubMesh, &*command.Material, command.Pass,
-                              command.Transforms, &command.Block, false});
+            _found.push_back({&*command.Shape, command.SubMesh, command.SubMesh, &*command.Material,
+                              command.Pass, command.Transforms, &command.Block, false});
     Drawing::Current().DrawMeshes(_found);
 }
 

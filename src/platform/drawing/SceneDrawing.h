@@ -46,8 +46,11 @@ class SceneDrawing {
     // Fills _shadowCasters with the draw calls for everything that may cast a shadow into the camera's view,
     // above the height `lowestReceiver`.
     void FindShadowCasters(const Camera& camera, float lowestReceiver);
-    // Adds a draw call to _found, and its key to _keys.
-    void AddDraw(const MeshDraw& draw, float distance);
+    // Adds the draw calls of a mesh renderer to _found, and their keys to _keys. Successive sub-meshes with
+    // the same material share a draw call.
+    void AddDraws(const MeshRenderer& renderer, float distance, bool isForShadows);
+    // Returns the material that draws into shadow maps instead of this one, or nullptr if it casts no shadow.
+    const Material* CasterFor(const Material& material) const;
     // Fills `sorted` with the draw calls in _found, in the order in which they are drawn.
     void SortDraws(std::vector<MeshDraw>& sorted);
     void DrawCommands(const CommandBuffer& buffer);

@@ -211,19 +211,15 @@ void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
     for (const MeshDraw& draw : draws) {
         if (draw.Transforms.empty()) continue;
         const Batch* last = _batches.empty() ? nullptr : &_batches.back();
-        Batch batch{
-            .Draw = &draw, .LastSubMesh = draw.SubMesh, .IsMirrored = draw.Transforms[0].Determinant() < 0};
+        Batch batch{.Draw = &draw, .IsMirrored = draw.Transforms[0].Determinant() < 0};
         const bool hasSameState = last && batch.HasSameState(*last);
         batch.Program = hasSameState ? last->Program : _programs.Find(*draw.Material, draw.Pass);
         if (!batch.Program) continue;
         if (!hasSameState || draw.Shape->ContentId() != last->Draw->Shape->ContentId() ||
-            draw.SubMesh != last->Draw->SubMesh) {
-            JoinLastBatch();
+            draw.SubMesh != last->Draw->SubMesh || draw.LastSubMesh != last->Draw->LastSubMesh)
             _batches.push_back(batch);
-        }
         AddInstances(draw);
     }
-    JoinLastBatch();
     if (_batches.empty()) return;
     _rows.resize(_rows.size() + GlPrograms::InstanceRows);  // each batch binds a whole block
     glBindBuffer(GL_UNIFORM_BUFFER, _instanceBuffer);
@@ -263,27 +259,6 @@ void GlDrawing::AddInstances(const MeshDraw& draw) {
     }
 }
 
-void GlDrawing::JoinLastBatch() {
-    if (_batches.size() < 2) return;
-    const Batch& last = _batches.back();
-    Batch& previous = _batches[_batches.size() - 2];
-    if (!last.HasSameState(previous) || last.Draw->Shape->ContentId() != previous.Draw->Shape->ContentId() ||
-        last.Draw->SubMesh <= previous.LastSubMesh || last.Count != previous.Count)
-        return;
-    for (std::size_t i = previous.LastSubMesh + 1; i < last.Draw->SubMesh; ++i)
-        if (last.Draw->Shape->SubMeshes()[i].IndexCount > 0) return;
-    const auto rows = _rows.begin();
-    const auto firstRow = rows + static_cast<std::ptrdiff_t>(last.FirstRow);
-    if (!std::equal(firstRow, _rows.end(), rows + static_cast<std::ptrdiff_t>(previous.FirstRow))) return;
-    // One call draws all sub-meshes of the first instance, then those of the second one, and so on. If there
-    // are several instances, that is another order, in which blended meshes would look different.
-    if (last.Count > 1 && GlPrograms::StateOf(*last.Program, *last.Draw->Material, nullptr).IsBlended())
-        return;
-    previous.LastSubMesh = last.LastSubMesh;
-    _rows.resize(last.FirstRow);
-    _batches.pop_back();
-}
-
 void GlDrawing::ApplyStateOf(const Batch& batch) {
     const MeshDraw& draw = *batch.Draw;
     _programs.Use(*batch.Program, *draw.Material, draw.Block);
@@ -294,7 +269,8 @@ void GlDrawing::ApplyStateOf(const Batch& batch) {
 }
 
 void GlDrawing::DrawBatch(const Batch& batch) {
-    const GlMeshes::Range range = _meshes.Bind(*batch.Draw->Shape, batch.Draw->SubMesh, batch.LastSubMesh);
+    const GlMeshes::Range range =
+        _meshes.Bind(*batch.Draw->Shape, batch.Draw->SubMesh, batch.Draw->LastSubMesh);
     if (range.Count == 0) return;
     constexpr GLsizeiptr block = GlPrograms::InstanceRows * sizeof(Vec4);
     glBindBufferRange(GL_UNIFORM_BUFFER, GlPrograms::InstanceBlock, _instanceBuffer,

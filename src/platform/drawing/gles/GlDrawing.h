@@ -44,12 +44,10 @@ class GlDrawing : public Drawing {
 
   private:
     // ---- Meshes. Successive draw calls that differ only in their transforms, and have no property block,
-    // are joined into a batch, which OpenGL draws in one call. So are batches that draw successive sub-meshes
-    // of the same instances. Empty sub-meshes between them do not matter.
+    // are joined into a batch, which OpenGL draws in one call.
 
     struct Batch {
-        const MeshDraw* Draw;     // the first of the joined draw calls
-        std::size_t LastSubMesh;  // the first one is Draw->SubMesh
+        const MeshDraw* Draw;  // the first of the joined draw calls
         GlProgram* Program;
         bool IsMirrored;
         std::size_t FirstRow;  // the index in _rows at which the batch's instances begin
@@ -59,7 +57,6 @@ class GlDrawing : public Drawing {
         bool HasSameState(const Batch& other) const;
     };
     void AddInstances(const MeshDraw& draw);  // adds the transforms of the draw call to the last batch
-    void JoinLastBatch();                     // with the batch before it, if this is possible
     void ApplyStateOf(const Batch& batch);    // makes the batch's program, uniforms and GlState current
     void DrawBatch(const Batch& batch);
 
