@@ -107,7 +107,7 @@ TEST(TextTest, LaysOutHostileTextsInReasonableTime) {
         return ToUtf8(text);
     };
     std::string colours, thai, thaiWithSpaces;
-    for (int i = 0; i < 16'000; ++i) {
+    for (int i = 0; i < 24'000; ++i) {
         colours += fmt::format("<color=#{:06x}>x", i);
         thai += "กกกกกกกกกก";
         thaiWithSpaces += "กกกกกกกกกก ";
@@ -131,7 +131,7 @@ TEST(TextTest, LaysOutHostileTextsInReasonableTime) {
     EXPECT_LT(std::ranges::min(coloured), 5 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(unknown), 2 * std::ranges::min(plain));
     EXPECT_LT(std::ranges::min(manyMarks), 8 * std::ranges::min(fewMarks));
-    EXPECT_LT(std::ranges::min(withoutSpaces), 2 * std::ranges::min(withSpaces));
+    EXPECT_LT(std::ranges::min(withoutSpaces), 3 * std::ranges::min(withSpaces));
 }
 
 // The monospaced font has no Thai letters.

@@ -202,8 +202,8 @@ void TextLayout::FindBreaks() {
                          IsIdeograph(_characters[i]) || IsIdeograph(_characters[i - 1]);
     // libthai may take a time that grows with the square of the length, so it gets long texts in parts. The
     // last words of a part may be incomplete, so the next part repeats them.
-    constexpr std::size_t longestPart = 5000;
-    constexpr int repeatedWords = 5;
+    constexpr std::size_t longestPart = 1000;
+    constexpr int repeatedWords = 10;
     for (std::size_t first = 0, end; first < _characters.size(); first = end) {
         end = first + 1;
         if (!IsThai(_characters[first])) continue;
