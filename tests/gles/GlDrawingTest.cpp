@@ -290,7 +290,9 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     for (int i = 0; i < 10; ++i) {
         const auto object = SceneObject::Create("car", root);
         object->SetLocalPosition({0, 0, 0.1f * static_cast<float>(i)});
-        object->Add<MeshRenderer>(Make<Mesh>(*car), paint)->Materials = {paint, chrome, paint, paint, paint};
+        const bool hasWing = i % 2 == 0;
+        object->Add<MeshRenderer>(Make<Mesh>(*car), paint)->Materials = {paint, chrome, paint, paint,
+                                                                         hasWing ? paint : nullptr};
     }
     Frame::Run(0.1);
     const auto countDrawCalls = [] {
@@ -298,10 +300,10 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
         Frame::Run(0.1);
         return DrawCalls;
     };
-    EXPECT_EQ(countDrawCalls(), 3);  // the bodies, the doors with the wings, and the lamps
+    EXPECT_EQ(countDrawCalls(), 4);  // the bodies, the lamps, the doors with a wing, and those without
     Sun::OfScene = SceneObject::Create("sun", root)->Add<Sun>();
     Sun::OfScene->Shadows = ShadowKind::Hard;
-    EXPECT_EQ(countDrawCalls(), 3 + 1);  // the material does not matter for the shadow map
+    EXPECT_EQ(countDrawCalls(), 4 + 2);  // in the shadow map, only the wing matters, not the materials
     Destroy(root);
 }
 

@@ -91,6 +91,7 @@ void SceneDrawing::AddDraws(const MeshRenderer& renderer, float distance, bool i
         if (own) material = isForShadows ? CasterFor(*own) : &*own;
         if (material && material == last) {
             _found.back().LastSubMesh = i;
+            _keys.back() = SortKeyOf(_found.back(), distance, _found.size() - 1);
         } else if (material) {
             const MeshDraw draw{
                 .Shape = &*renderer.Shape,
@@ -125,7 +126,8 @@ SceneDrawing::SortKey SceneDrawing::SortKeyOf(const MeshDraw& draw, float distan
     // Each range of distances ends four times as far away as the one before.
     const std::uint64_t range = ToSortable(distance) >> 24;
     constexpr std::uint64_t materialBits = (1ull << 40) - 1;
-    const std::uint64_t part = draw.Shape->ContentId() << 32 | (draw.SubMesh & 0xFFFF) << 16;
+    const std::uint64_t subMeshes = (draw.SubMesh & 0xFF) << 8 | (draw.LastSubMesh & 0xFF);
+    const std::uint64_t part = draw.Shape->ContentId() << 32 | subMeshes << 16;
     return {first | range << 40 | (draw.Material->Id() & materialBits), part | ToSortable(distance) >> 16,
             index};
 }

@@ -49,7 +49,8 @@ class SceneDrawing {
     // Adds the draw calls of a mesh renderer to _found, and their keys to _keys. Successive sub-meshes with
     // the same material share a draw call.
     void AddDraws(const MeshRenderer& renderer, float distance, bool isForShadows);
-    // Returns the material that draws into shadow maps instead of this one, or nullptr if it casts no shadow.
+    // Returns the material with which meshes of this material are drawn into shadow maps, or nullptr if they
+    // cast no shadow.
     const Material* CasterFor(const Material& material) const;
     // Fills `sorted` with the draw calls in _found, in the order in which they are drawn.
     void SortDraws(std::vector<MeshDraw>& sorted);
