@@ -57,8 +57,14 @@ TEST(MeshTest, ChangesOneSubMeshWithoutTheOthers) {
     mesh->SetTriangles(Indices{5, 4, 3}, 0);
     EXPECT_EQ(mesh->Triangles(0), (Indices{5, 4, 3}));
     EXPECT_EQ(mesh->Triangles(2), (Indices{6, 7, 8}));
-    mesh->SetSubMeshes({mesh->SubMeshes()[2], mesh->SubMeshes()[0]});
-    EXPECT_THROW(mesh->SetTriangles({}, 0), InvalidOperationException);
+
+    mesh->SetSubMeshes({mesh->SubMeshes()[2], {}, mesh->SubMeshes()[0]});
+    mesh->SetTriangles({}, 2);
+    mesh->SetTriangles(Indices{0, 1, 2}, 1);
+    EXPECT_EQ(mesh->Triangles(0), (Indices{6, 7, 8}));
+    EXPECT_EQ(mesh->Triangles(1), (Indices{0, 1, 2}));
+    mesh->SetSubMeshes({{.IndexStart = 4, .IndexCount = 3}});
+    EXPECT_THROW(mesh->SetTriangles({}), InvalidOperationException);
 }
 
 TEST(MeshTest, ReadsInterleavedBuffers) {

@@ -15,15 +15,6 @@ bool Mesh::Content::IsDropped() const {
     return Buffers[IndexBuffer].empty() && std::ranges::any_of(SubMeshes, &SubMesh::IndexCount);
 }
 
-bool Mesh::Content::AreSubMeshesInOrder() const {
-    std::int64_t end = 0;
-    for (const SubMesh& subMesh : SubMeshes) {
-        if (subMesh.IndexStart < end || subMesh.IndexCount < 0) return false;
-        end = std::int64_t{subMesh.IndexStart} + subMesh.IndexCount;
-    }
-    return end * IndexBytes <= std::ssize(Buffers[IndexBuffer]);
-}
-
 Mesh::Content& Mesh::Change(std::size_t buffer) {
     if (_content.use_count() > 1) {
         _content = std::make_shared<Content>(*_content);
@@ -55,17 +46,21 @@ void Mesh::SetField(VertexPart part, std::size_t count, std::span<const std::byt
     if (part.Field == VertexField::Position) content.VertexCount = static_cast<int>(count);
 }
 
-// The indices of all sub-meshes are stored one after the other, so those of later sub-meshes move.
+// The indices of all sub-meshes are stored one after the other, in any order, so those behind this one's
+// move.
 void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh) {
-    if (_content->IndexBytes != 4 || !_content->AreSubMeshesInOrder())
-        throw InvalidOperationException("clear the mesh before its triangles are set one by one");
+    constexpr const char* needsClear = "clear the mesh before its triangles are set one by one";
+    if (_content->IndexBytes != 4 || _content->IsDropped()) throw InvalidOperationException(needsClear);
     Content& content = Change(IndexBuffer);
     ByteBuffer& all = content.Buffers[IndexBuffer];
     while (content.SubMeshes.size() <= subMesh)
         content.SubMeshes.push_back({.IndexStart = static_cast<int>(all.size() / 4)});
     SubMesh& own = content.SubMeshes[subMesh];
+    const std::int64_t oldEnd = std::int64_t{own.IndexStart} + own.IndexCount;
+    if (own.IndexStart < 0 || own.IndexCount < 0 || 4 * oldEnd > std::ssize(all))
+        throw InvalidOperationException(needsClear);
     const int growth = static_cast<int>(indices.size()) - own.IndexCount;
-    const auto end = all.begin() + 4 * (own.IndexStart + own.IndexCount);
+    const auto end = all.begin() + 4 * oldEnd;
     if (growth > 0)
         all.insert(end, static_cast<std::size_t>(4 * growth), 0);
     else
@@ -74,8 +69,8 @@ void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subM
         std::memcpy(&all[static_cast<std::size_t>(4 * own.IndexStart)], indices.data(), indices.size_bytes());
     own.IndexCount += growth;
     own.VertexCount = content.VertexCount;
-    for (std::size_t i = subMesh + 1; i < content.SubMeshes.size(); ++i)
-        content.SubMeshes[i].IndexStart += growth;
+    for (SubMesh& other : content.SubMeshes)
+        if (&other != &own && other.IndexStart >= oldEnd) other.IndexStart += growth;
 }
 
 // ---- Filling the mesh with whole buffers

@@ -64,8 +64,7 @@ class Mesh : public AssetThing {
     void SetUv0(std::span<const Vec2> values) { SetField({VertexField::Uv0, 2}, values); }
     void SetUv0(std::span<const Vec3> values) { SetField({VertexField::Uv0, 3}, values); }
     void SetUv1(std::span<const Vec2> values) { SetField({VertexField::Uv1, 2}, values); }
-    // Three indices for each triangle. Missing sub-meshes before this one are added as empty ones. If
-    // SetSubMeshes has changed the order of the sub-meshes, clear the mesh first.
+    // Three indices for each triangle. Missing sub-meshes before this one are added as empty ones.
     void SetTriangles(std::span<const std::uint32_t> indices, std::size_t subMesh = 0);
 
     void ComputeNormals();  // smooth normals, from the positions and triangles
@@ -148,8 +147,6 @@ class Mesh : public AssetThing {
         static std::uint64_t NewId();
         // Whether the data was freed after the renderer had copied it.
         bool IsDropped() const;
-        // Whether the index buffer contains the indices of all sub-meshes, one after the other.
-        bool AreSubMeshesInOrder() const;
     };
     // Returns the content, so that one of its buffers can be changed. If copies of the mesh use it, the mesh
     // first gets a content of its own.
