@@ -142,7 +142,8 @@ KqModel ReadModel(ObjectStream& in) {
     });
     ReadArray(in, model.Indices, [&] { return int{in.U16()}; });
     // In the file, the indices of a sub-mesh count from its first vertex.
-    // Many sub-meshes can have the same ones, so the meshes of a small damaged file could fill the memory.
+    // All sub-meshes of a damaged file can have the same indices. Without a limit, the meshes of a small file
+    // could then fill the memory.
     constexpr std::size_t most = 20'000'000;
     std::size_t indexCount = 0;
     for (const KqModel::Submesh& submesh : model.Submeshes) {
