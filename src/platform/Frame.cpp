@@ -67,6 +67,14 @@ void RunPosted() {
     for (const auto& function : work) Scene::CallAndLogErrors("posted work", function);
 }
 
+bool mayRun = true;
+// While an object of this class exists, no other frame may run: it would call the same components again, and
+// change the lists that this frame goes through.
+struct NoOtherFrames {
+    NoOtherFrames() { mayRun = false; }
+    ~NoOtherFrames() { mayRun = true; }
+};
+
 }  // namespace
 
 double Time::Now() { return clocks.Now; }
@@ -90,31 +98,10 @@ void Frame::Post(std::function<void()> work) {
     Posted().Waiting.push_back(std::move(work));
 }
 
-// Whether a frame is calling components or drawing. Another frame inside it would call the same components
-// again, and change the lists that the first one goes through.
-static bool isCallingComponents = false;
-
 static void CheckMayRun() {
     MainThread::Check();
-    if (isCallingComponents)
+    if (!mayRun)
         throw InvalidOperationException("a frame is already running; a coroutine can wait for the next one");
-}
-
-static void CallComponentsAndDraw(Scene& scene) {
-    isCallingComponents = true;
-    // Resets the variable even if a stage throws.
-    const struct End {
-        ~End() { isCallingComponents = false; }
-    } end;
-    scene.RunStarts();
-    Profiler::Measure(Profiler::Updates, [&] { scene.RunUpdates(); });
-    scene.RunCoroutines();
-    scene.RunStarts();  // so that components that were just created get their first LateUpdate in this frame
-    Profiler::Measure(Profiler::LateUpdates, [&] { scene.RunLateUpdates(); });
-    Profiler::Measure(Profiler::Cameras, [&] { SceneDrawing::Get().DrawCameras(); });
-    Drawing::Current().BeginScreen();
-    Profiler::Measure(Profiler::Gui, [&] { UiPainter::Get().DrawScreen(); });
-    Profiler::Measure(Profiler::Presenting, [&] { Drawing::Current().EndFrame(); });
 }
 
 static void RunFrame(double seconds) {
@@ -123,7 +110,22 @@ static void RunFrame(double seconds) {
     clocks.Advance(seconds);
     Input::NextFrame();
     RunPosted();
-    CallComponentsAndDraw(scene);
+    {
+        const NoOtherFrames untilUpdated;
+        scene.RunStarts();
+        Profiler::Measure(Profiler::Updates, [&] { scene.RunUpdates(); });
+    }
+    scene.RunCoroutines();
+    {
+        const NoOtherFrames untilDrawn;
+        // Components that were just created get their first LateUpdate in this frame.
+        scene.RunStarts();
+        Profiler::Measure(Profiler::LateUpdates, [&] { scene.RunLateUpdates(); });
+        Profiler::Measure(Profiler::Cameras, [&] { SceneDrawing::Get().DrawCameras(); });
+        Drawing::Current().BeginScreen();
+        Profiler::Measure(Profiler::Gui, [&] { UiPainter::Get().DrawScreen(); });
+        Profiler::Measure(Profiler::Presenting, [&] { Drawing::Current().EndFrame(); });
+    }
     RenderTexture::EndFrame();
     Drawing::RestoreLater();
     Profiler::Measure(Profiler::Release, [&] { scene.ReleaseDestroyed(); });

@@ -6,8 +6,8 @@
 
 namespace Velmora::Platform {
 
-// While a frame draws, or calls Start, Update, LateUpdate, DrawGui or coroutines, Run throws an
-// InvalidOperationException. A coroutine can wait for the next frames there (Coroutine.h).
+// While a frame draws, or calls Start, Update, LateUpdate or DrawGui, Run throws an
+// InvalidOperationException. To wait for the next frames there, start a coroutine (Coroutine.h).
 class Frame {
   public:
     // Runs one frame. The clocks advance by the time since the last frame, but at most by 0.333 seconds. With

@@ -156,6 +156,20 @@ TEST_F(SceneTest, CoroutinesPauseAndEndWithTheirComponent) {
     EXPECT_EQ(stopped, 1);
 }
 
+TEST_F(SceneTest, ACoroutineMayRunFramesAndDestroyItsComponent) {
+    const auto a = Watch(Make("car"), "a");
+    int frames = 0;
+    a->RunCoroutine([](Ref<Component> own, int& count) -> Coroutine {
+        co_await NextFrame();
+        for (; count < 3; ++count) Frame::Run(0.1);
+        Destroy(own);
+        Frame::Run(0.1);
+        ++count;
+    }(a, frames));
+    Frame::Run(0.1);
+    EXPECT_EQ(frames, 4);
+}
+
 TEST_F(SceneTest, ACoroutineContinuesOnceInEachFrame) {
     const auto a = Watch(Make("car"), "a");
     int rounds = 0;

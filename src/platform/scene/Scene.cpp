@@ -109,15 +109,17 @@ void Scene::RunGui(const std::function<void()>& beforeEach) {
 
 void Scene::RunCoroutines() {
     for (std::size_t i = 0; i < WithCoroutines.size(); ++i) {
-        Component& component = *WithCoroutines[i];
-        if (!component.Exists() || !component._isOn) continue;
+        // A coroutine may destroy its component, and run a frame, which releases it.
+        const Ref<Component> component = WithCoroutines[i];
+        if (!component || !component->_isOn) continue;
         // A coroutine may start others. Those that started in this frame have already run up to their first
         // co_await.
-        for (std::size_t k = 0; k < component._coroutines.size() && component.Exists(); ++k)
-            if (const auto coroutine = component._coroutines[k];
+        for (std::size_t k = 0; component && k < component->_coroutines.size(); ++k)
+            if (const auto coroutine = component->_coroutines[k];
                 coroutine->Exists() && coroutine->_firstFrame != FramesBegun)
                 coroutine->Continue();
-        std::erase_if(component._coroutines, [](const auto& coroutine) { return !coroutine->Exists(); });
+        if (component)
+            std::erase_if(component->_coroutines, [](const auto& coroutine) { return !coroutine->Exists(); });
     }
     std::erase_if(WithCoroutines, [](const Component* component) {
         return !component->Exists() || component->_coroutines.empty();
@@ -170,10 +172,10 @@ void Scene::DestroyRoots(std::size_t first) {
 void Scene::LoadPending() {
     if (Pending < 0) return;
     Active = std::exchange(Pending, -1);
-    std::vector<SceneObject*> old;
-    for (const auto& object : Roots) old.push_back(object.get());
-    for (SceneObject* object : old)
-        if (object->Exists() && !object->_survivesLoads) object->DetachSurvivors();
+    std::vector<Ref<SceneObject>> old;
+    for (const auto& object : Roots) old.emplace_back(object.get());
+    for (const auto& object : old)
+        if (object && !object->_survivesLoads) object->DetachSurvivors();
     const auto gone =
         std::ranges::stable_partition(Roots, [](const auto& object) { return object->_survivesLoads; });
     DestroyRoots(Roots.size() - gone.size());

@@ -172,13 +172,13 @@ void SceneObject::DestroyNow() {
     Scene::Get().DestroyedObjects.push_back(Detach());
 }
 
-// A survivor may become active when it leaves its parent, and its callbacks may destroy other objects. So
-// this works on a copy of the list, and skips what no longer exists.
+// A survivor may become active when it leaves its parent, and its callbacks may destroy or move other
+// objects. So this works on a copy of the list, and skips those that are no longer children of this object.
 void SceneObject::DetachSurvivors() {
     std::vector<Ref<SceneObject>> children;
     for (const auto& child : _children) children.emplace_back(child.get());
     for (const auto& child : children | std::views::reverse) {
-        if (!child) continue;
+        if (!child || child->_parent != this) continue;
         if (child->_survivesLoads)
             child->SetParent({});
         else
