@@ -14,8 +14,8 @@
 namespace Velmora {
 
 // Tries all addresses of a host and returns the first connection that succeeds. The attempts overlap: the
-// next one starts at the latest when the previous one has failed, or has taken 250 ms. Each look-up runs on a
-// thread of its own, so a slow one does not delay other connections.
+// next one starts when the previous one has failed or has taken 250 ms, or when a look-up has found more
+// addresses. Each look-up runs on a thread of its own, so a slow one does not delay other connections.
 class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
   public:
     using Socket = std::shared_ptr<asio::ip::tcp::socket>;

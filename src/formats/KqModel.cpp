@@ -141,7 +141,6 @@ KqModel ReadModel(ObjectStream& in) {
         return Vec2{u, in.F32()};
     });
     ReadArray(in, model.Indices, [&] { return int{in.U16()}; });
-    // In the file, the indices of a sub-mesh count from its first vertex.
     // All sub-meshes of a damaged file can have the same indices. Without a limit, the meshes of a small file
     // could then fill the memory.
     constexpr std::size_t most = 20'000'000;
@@ -150,7 +149,7 @@ KqModel ReadModel(ObjectStream& in) {
         const auto end =
             std::min(model.Indices.size(), static_cast<std::size_t>(submesh.FirstIndex + submesh.IndexCount));
         for (auto i = static_cast<std::size_t>(submesh.FirstIndex); i < end; ++i) {
-            model.Indices[i] += submesh.FirstVertex;
+            model.Indices[i] += submesh.FirstVertex;  // in the file, they count from this vertex
             ++indexCount;
         }
         if (indexCount > most) throw InvalidDataException("more triangles than can be");

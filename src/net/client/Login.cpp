@@ -71,8 +71,8 @@ std::shared_ptr<Attempt> StartToConnect(ClientCore& client, const PcGameAgentLis
     return attempt;
 }
 
-// If the first of these connections has been open for too long, opens all those that are open again, at the
-// same time: many servers close a connection on which nothing arrives for some seconds.
+// Replaces all open connections with new ones, at the same time, if the first of them has been open for too
+// long: many servers close a connection on which nothing arrives for some seconds.
 void ReplaceSilentConnections(ClientCore& client, std::span<std::shared_ptr<Attempt>> attempts,
                               std::span<const PcGameAgentList::Agent> agents) {
     constexpr std::chrono::seconds maxSilence(2);
