@@ -136,6 +136,7 @@ static bool HasAnsweredForLong(const std::string& folder, bool isAskedAgain, con
     const bool isInterrupted =
         !isAskedAgain && lastCheck - answersSince < limit && now - lastCheck > longestInterruption;
     const bool answers = Files::DiskAnswers(folder, mostFiles, stop) || CanReplaceFiles(folder);
+    if (stop.stop_requested()) return false;  // DiskAnswers may have given up early
     if (!answers || isInterrupted) answersSince = Clock::Milliseconds();
     lastCheck = now;
     return now - answersSince >= limit;

@@ -109,7 +109,7 @@ void GameClient::Poll(const std::function<void(const std::string&, const Message
     } while (!core->IsClientDestroyed && Clock::Milliseconds() < end);
 }
 
-// The connection would only notice a missing message later, on another thread.
+// Without this check, a missing message would crash the game, and sometimes only later and on another thread.
 static void CheckNotNull(const GameClient::Message& message) {
     if (!message) throw ArgumentException("the message to send is null");
 }
