@@ -23,9 +23,11 @@ ReadAhead::~ReadAhead() {
 // ---- Called by the sound thread
 
 std::optional<std::size_t> ReadAhead::Read(std::span<std::int16_t> samples) {
-    while (_playedBlocks != _filledBlocks && BlockAt(_playedBlocks).SeekNumber != _seekNumber)
+    // Read _filledBlocks only once: the thread may finish a block for an earlier seek after the loop.
+    const unsigned filled = _filledBlocks;
+    while (_playedBlocks != filled && BlockAt(_playedBlocks).SeekNumber != _seekNumber)
         SetPlayedBlocks(_playedBlocks + 1);
-    if (_playedBlocks == _filledBlocks) return _hasFailed ? std::optional<std::size_t>(0) : std::nullopt;
+    if (_playedBlocks == filled) return _hasFailed ? std::optional<std::size_t>(0) : std::nullopt;
     const Block& block = BlockAt(_playedBlocks);
     _isAtStart = block.Length == 0;
     const std::size_t count = std::min(samples.size() / _channels * _channels, block.Length - _blockPosition);
