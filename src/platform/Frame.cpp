@@ -118,7 +118,7 @@ static void RunFrame(double seconds) {
     scene.RunCoroutines();
     {
         const NoOtherFrames untilDrawn;
-        // Components that were just created get their first LateUpdate in this frame.
+        // Start components that were just created, so that they get their first LateUpdate in this frame.
         scene.RunStarts();
         Profiler::Measure(Profiler::LateUpdates, [&] { scene.RunLateUpdates(); });
         Profiler::Measure(Profiler::Cameras, [&] { SceneDrawing::Get().DrawCameras(); });
