@@ -1,0 +1,178 @@
+#include "tests/support/SceneText.h"
+
+#include <cxxabi.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "base/Numbers.h"
+#include "platform/drawing/MeshRenderer.h"
+
+namespace Velmora::Testing {
+
+using namespace Platform;
+
+namespace {
+
+std::array<float, 2> ToNumbers(const Vec2& v) { return {v.X, v.Y}; }
+std::array<float, 3> ToNumbers(const Vec3& v) { return {v.X, v.Y, v.Z}; }
+std::array<float, 4> ToNumbers(const Colour& c) { return {c.R, c.G, c.B, c.A}; }
+
+std::string NameOr(const std::string& name) { return name.empty() ? "(no name)" : name; }
+
+std::string TextOf(std::span<const float> numbers) {
+    std::string text;
+    for (const float number : numbers) text += " " + ShortFixed(number, 3);
+    return text;
+}
+std::string TextOf(const Vec3& v) { return TextOf(ToNumbers(v)); }
+
+// Returns a weighted mean of vertex data, which also changes if vertices are swapped.
+template <class T> std::string MeanOf(const std::vector<T>& values) {
+    decltype(ToNumbers(values[0])) sum{};
+    float weights = 0;
+    for (std::size_t i = 0; i < values.size(); ++i) {
+        const float weight = 1 + static_cast<float>(i % 7);
+        const auto numbers = ToNumbers(values[i]);
+        for (std::size_t n = 0; n < sum.size(); ++n) sum[n] += weight * numbers[n];
+        weights += weight;
+    }
+    for (float& number : sum) number /= weights;
+    return TextOf(sum);
+}
+
+std::string TextOf(const Texture& texture) {
+    const Texture::Shape& shape = texture.GetShape();
+    std::string text = " " + NameOr(texture.Name) + ", " + std::to_string(shape.Width) + " x " +
+                       std::to_string(shape.Height);
+    if (shape.Layers > 1) text += " x " + std::to_string(shape.Layers);
+    if (shape.Format != TextureFormat::Rgba8)
+        text += ", format " + std::to_string(static_cast<int>(shape.Format));
+    if (shape.Levels != 1) text += ", " + std::to_string(shape.Levels) + " mip levels";
+    if (shape.IsLinear) text += ", linear";
+    if (texture.Wrap == WrapMode::Clamp) text += ", clamped";
+    const auto bytes = texture.Level(0, 0);
+    if (shape.Format != TextureFormat::Rgba8 || bytes.empty()) return text;
+    std::array<double, 4> sum{};
+    for (std::size_t i = 0; i < bytes.size(); ++i) sum[i % 4] += bytes[i];
+    text += ", mean colour";
+    for (const double number : sum) text += " " + Fixed(4 * number / static_cast<double>(bytes.size()), 0);
+    return text;
+}
+
+std::string TextOf(const PropertyValue& value) {
+    if (value.Texture) return TextOf(*value.Texture);
+    std::string text;
+    for (const Vec4& v : value.Numbers) text += TextOf(std::array{v.X, v.Y, v.Z, v.W});
+    return text;
+}
+
+// Returns the name of a component's class without its namespaces.
+std::string ClassOf(const Component& component) {
+    const std::unique_ptr<char, decltype(&std::free)> name(
+        abi::__cxa_demangle(typeid(component).name(), nullptr, nullptr, nullptr), &std::free);
+    const std::string_view full = name ? name.get() : "?";
+    return std::string(full.substr(full.rfind(':') + 1));
+}
+
+class Description {
+  public:
+    std::string Text;
+
+    void Add(const SceneObject& object, const std::string& indent) {
+        Text += indent + NameOr(object.Name);
+        if (object.LocalPosition() != Vec3()) Text += ", at" + TextOf(object.LocalPosition());
+        if (object.LocalRotation() != Quat())
+            Text += ", forward is" + TextOf(object.LocalRotation() * Vec3::Forward()) + " and up" +
+                    TextOf(object.LocalRotation() * Vec3::Up());
+        if (object.LocalScale() != Vec3::One()) Text += ", scale" + TextOf(object.LocalScale());
+        if (object.Layer != 0) Text += ", layer " + std::to_string(object.Layer);
+        if (!object.IsActive()) Text += ", inactive";
+        object.ForEachComponent<Component>([&](const Component& component) {
+            if (!dynamic_cast<const MeshRenderer*>(&component))
+                Text += ", " + ClassOf(component) + (component.IsEnabled() ? "" : " (disabled)");
+        });
+        Text += '\n';
+        object.ForEachComponent<MeshRenderer>(
+            [&](const MeshRenderer& shown) { Add(shown, indent + "  | "); });
+        for (std::size_t i = 0; i < object.ChildCount(); ++i) Add(*object.Child(i), indent + "  ");
+    }
+
+    void AddMaterials() {
+        for (std::size_t i = 0; i < _materials.size(); ++i) {
+            const Material& material = *_materials[i];
+            Text += "\nmaterial " + std::to_string(i) + ": " + material.Name + ", shader " +
+                    material.GetShader()->Name + ", order " + std::to_string(material.Order);
+            for (const std::string& keyword : material.Keywords()) Text += ", " + keyword;
+            Text += '\n';
+            AddValues(material, material.OwnValues(), "  ");
+        }
+    }
+
+  private:
+    void Add(const MeshRenderer& shown, const std::string& indent) {
+        Text += indent;
+        if (!shown.IsEnabled()) Text += "disabled, ";
+        if (!shown.CastsShadow) Text += "casts no shadow, ";
+        if (!shown.ReceivesShadow) Text += "receives no shadow, ";
+        if (!shown.Shape) {
+            Text += "no mesh\n";
+            return;
+        }
+        const Mesh& mesh = *shown.Shape;
+        Text += "mesh " + NameOr(mesh.Name) + ", " + std::to_string(mesh.VertexCount()) + " vertices, from" +
+                TextOf(mesh.Box.Min()) + " to" + TextOf(mesh.Box.Max()) + '\n';
+        const auto addMean = [&](const char* field, const auto& values) {
+            if (!values.empty()) Text += indent + "  mean " + field + MeanOf(values) + '\n';
+        };
+        addMean("position", mesh.Positions());
+        addMean("normal", mesh.Normals());
+        addMean("colour", mesh.Colours());
+        addMean("uv0", mesh.Uv0());
+        addMean("uv1", mesh.Uv1());
+        std::string lastMaterial;
+        for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i) {
+            const std::size_t index = shown.Materials.size() == 1 ? 0 : i;
+            const bool isVisible = index < shown.Materials.size() && shown.Materials[index];
+            const std::string material =
+                isVisible ? "material " + std::to_string(NumberOf(shown.Materials[index])) : "no material";
+            if (material != lastMaterial) Text += (i == 0 ? indent + "  " : "; ") + material + ", triangles:";
+            lastMaterial = material;
+            Text += " " + std::to_string(mesh.SubMeshes()[i].IndexCount / 3);
+        }
+        if (!mesh.SubMeshes().empty()) Text += '\n';
+        if (shown.Block && shown.MainMaterial())
+            AddValues(*shown.MainMaterial(), *shown.Block, indent + "  ");
+    }
+
+    std::size_t NumberOf(const Asset<Material>& material) {
+        const auto found = std::ranges::find(_materials, material);
+        if (found != _materials.end()) return static_cast<std::size_t>(found - _materials.begin());
+        _materials.push_back(material);
+        return _materials.size() - 1;
+    }
+
+    void AddValues(const Material& material, const PropertyValues& values, const std::string& indent) {
+        for (const Shader::Declared& declared : material.GetShader()->Declarations())
+            if (values.Has(declared.Name))
+                Text += indent + declared.Name.Name() + TextOf(values.Get(declared.Name)) + '\n';
+    }
+
+    std::vector<Asset<Material>> _materials;
+};
+
+}  // namespace
+
+std::string Describe(const Ref<SceneObject>& object) {
+    Description description;
+    description.Add(*object, "");
+    description.AddMaterials();
+    return description.Text;
+}
+
+}  // namespace Velmora::Testing
