@@ -64,21 +64,12 @@ bool IsNearlySame(std::string_view a, std::string_view b, double tolerance) {
 
 }  // namespace
 
-testing::AssertionResult IsAsRecorded(const std::string& name, std::string_view text, double tolerance) {
-    const std::string path = RecordPath(name);
-    if (IsRecording()) {
-        Files::CreateFolders(Files::Parent(path));
-        Files::Replace(path, text);
-        return testing::AssertionSuccess();
-    }
-    const std::string howToRecord =
-        "\nIf this is deliberate, record the result anew with RECORD=1 ./test PATTERN, and review the file.";
-    if (!Files::Exists(path)) return testing::AssertionFailure() << path << " is missing." << howToRecord;
-    const std::string recorded = Files::ReadText(path);
-    const auto before = LinesOf(recorded);
-    const auto now = LinesOf(text);
+std::vector<std::string> Differences(std::string_view before, std::string_view now, double tolerance) {
+    const auto linesBefore = LinesOf(before);
+    const auto linesNow = LinesOf(now);
     const auto isSame = [&](std::size_t i, std::size_t j) {
-        return i < before.size() && j < now.size() && IsNearlySame(before[i], now[j], tolerance);
+        return i < linesBefore.size() && j < linesNow.size() &&
+               IsNearlySame(linesBefore[i], linesNow[j], tolerance);
     };
     // Returns how many lines of `before` and of `now` to skip until the next lines are the same again.
     const auto findNextSame = [&](std::size_t i, std::size_t j) {
@@ -89,23 +80,38 @@ testing::AssertionResult IsAsRecorded(const std::string& name, std::string_view 
         return std::pair<std::size_t, std::size_t>(1, 1);
     };
 
-    constexpr std::size_t maxShown = 40;
     std::vector<std::string> differences;
     const auto add = [&](const char* sign, std::size_t index, std::string_view line) {
         differences.push_back(fmt::format("{:5} {} {}", index + 1, sign, line));
     };
-    for (std::size_t i = 0, j = 0; i < before.size() || j < now.size();) {
+    for (std::size_t i = 0, j = 0; i < linesBefore.size() || j < linesNow.size();) {
         if (isSame(i, j)) {
             ++i;
             ++j;
             continue;
         }
         const auto [removed, added] = findNextSame(i, j);
-        for (const std::size_t end = std::min(i + removed, before.size()); i < end; ++i)
-            add("-", i, before[i]);
-        for (const std::size_t end = std::min(j + added, now.size()); j < end; ++j) add("+", j, now[j]);
+        for (const std::size_t end = std::min(i + removed, linesBefore.size()); i < end; ++i)
+            add("-", i, linesBefore[i]);
+        for (const std::size_t end = std::min(j + added, linesNow.size()); j < end; ++j)
+            add("+", j, linesNow[j]);
     }
+    return differences;
+}
+
+testing::AssertionResult IsAsRecorded(const std::string& name, std::string_view text, double tolerance) {
+    const std::string path = RecordPath(name);
+    if (IsRecording()) {
+        Files::CreateFolders(Files::Parent(path));
+        Files::Replace(path, text);
+        return testing::AssertionSuccess();
+    }
+    const std::string howToRecord =
+        "\nIf this is deliberate, record the result anew with RECORD=1 ./test PATTERN, and review the file.";
+    if (!Files::Exists(path)) return testing::AssertionFailure() << path << " is missing." << howToRecord;
+    const auto differences = Differences(Files::ReadText(path), text, tolerance);
     if (differences.empty()) return testing::AssertionSuccess();
+    constexpr std::size_t maxShown = 40;
     const std::size_t shown = std::min(differences.size(), maxShown);
     return testing::AssertionFailure() << fmt::format(
                "{} is different. Recorded lines have a minus, new ones a plus:\n{}\n{}{}", path,

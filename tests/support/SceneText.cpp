@@ -82,15 +82,12 @@ std::string ClassOf(const Component& component) {
 
 class Description {
   public:
+    explicit Description(int listedVertices) : _listedVertices(listedVertices) {}
+
     std::string Text;
 
     void Add(const SceneObject& object, const std::string& indent) {
-        Text += indent + NameOr(object.Name);
-        if (object.LocalPosition() != Vec3()) Text += ", at" + TextOf(object.LocalPosition());
-        if (object.LocalRotation() != Quat())
-            Text += ", forward is" + TextOf(object.LocalRotation() * Vec3::Forward()) + " and up" +
-                    TextOf(object.LocalRotation() * Vec3::Up());
-        if (object.LocalScale() != Vec3::One()) Text += ", scale" + TextOf(object.LocalScale());
+        Text += indent + DescribePlace(object);
         if (object.Layer != 0) Text += ", layer " + std::to_string(object.Layer);
         if (!object.IsActive()) Text += ", inactive";
         object.ForEachComponent<Component>([&](const Component& component) {
@@ -127,14 +124,12 @@ class Description {
         const Mesh& mesh = *shown.Shape;
         Text += "mesh " + NameOr(mesh.Name) + ", " + std::to_string(mesh.VertexCount()) + " vertices, from" +
                 TextOf(mesh.Box.Min()) + " to" + TextOf(mesh.Box.Max()) + '\n';
-        const auto addMean = [&](const char* field, const auto& values) {
-            if (!values.empty()) Text += indent + "  mean " + field + MeanOf(values) + '\n';
-        };
-        addMean("position", mesh.Positions());
-        addMean("normal", mesh.Normals());
-        addMean("colour", mesh.Colours());
-        addMean("uv0", mesh.Uv0());
-        addMean("uv1", mesh.Uv1());
+        if (mesh.VertexCount() <= _listedVertices)
+            ListVertices(mesh, indent + "  ");
+        else
+            ForEachField(mesh, [&](const char* field, const auto& values) {
+                if (!values.empty()) Text += indent + "  mean " + field + MeanOf(values) + '\n';
+            });
         std::string lastMaterial;
         for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i) {
             const std::size_t index = shown.Materials.size() == 1 ? 0 : i;
@@ -150,6 +145,32 @@ class Description {
             AddValues(*shown.MainMaterial(), *shown.Block, indent + "  ");
     }
 
+    template <class F> static void ForEachField(const Mesh& mesh, F use) {
+        use("position", mesh.Positions());
+        use("normal", mesh.Normals());
+        use("colour", mesh.Colours());
+        use("uv0", mesh.Uv0());
+        use("uv1", mesh.Uv1());
+    }
+
+    void ListVertices(const Mesh& mesh, const std::string& indent) {
+        std::vector<std::string> vertices(static_cast<std::size_t>(mesh.VertexCount()));
+        ForEachField(mesh, [&](const char* field, const auto& values) {
+            for (std::size_t i = 0; i < values.size(); ++i)
+                vertices[i] +=
+                    std::string(vertices[i].empty() ? " " : ", ") + field + TextOf(ToNumbers(values[i]));
+        });
+        for (std::size_t i = 0; i < vertices.size(); ++i)
+            Text += indent + std::to_string(i) + ":" + vertices[i] + '\n';
+        for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i) {
+            Text += indent + "corners";
+            const auto corners = mesh.Triangles(i);
+            for (std::size_t k = 0; k < corners.size(); ++k)
+                Text += (k > 0 && k % 3 == 0 ? ", " : " ") + std::to_string(corners[k]);
+            Text += '\n';
+        }
+    }
+
     std::size_t NumberOf(const Asset<Material>& material) {
         const auto found = std::ranges::find(_materials, material);
         if (found != _materials.end()) return static_cast<std::size_t>(found - _materials.begin());
@@ -163,13 +184,24 @@ class Description {
                 Text += indent + declared.Name.Name() + TextOf(values.Get(declared.Name)) + '\n';
     }
 
+    int _listedVertices;
     std::vector<Asset<Material>> _materials;
 };
 
 }  // namespace
 
-std::string Describe(const Ref<SceneObject>& object) {
-    Description description;
+std::string DescribePlace(const SceneObject& object) {
+    std::string text = NameOr(object.Name);
+    if (object.LocalPosition() != Vec3()) text += ", at" + TextOf(object.LocalPosition());
+    if (object.LocalRotation() != Quat())
+        text += ", forward is" + TextOf(object.LocalRotation() * Vec3::Forward()) + " and up" +
+                TextOf(object.LocalRotation() * Vec3::Up());
+    if (object.LocalScale() != Vec3::One()) text += ", scale" + TextOf(object.LocalScale());
+    return text;
+}
+
+std::string Describe(const Ref<SceneObject>& object, int listedVertices) {
+    Description description(listedVertices);
     description.Add(*object, "");
     description.AddMaterials();
     return description.Text;

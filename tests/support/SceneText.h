@@ -11,7 +11,10 @@ namespace Velmora::Testing {
 constexpr double SceneTolerance = 0.002;
 
 // Describes an object and all below it: where they are, their components, and the meshes and materials that
-// they show. What is usual, such as a scale of 1, is left out. A second list describes the materials.
-std::string Describe(const Platform::Ref<Platform::SceneObject>& object);
+// they show. What is usual, such as a scale of 1, is left out. A second list describes the materials. Meshes
+// with at most `listedVertices` vertices are described vertex by vertex, and larger ones by means.
+std::string Describe(const Platform::Ref<Platform::SceneObject>& object, int listedVertices = 0);
+// Describes only the place of the object: its name, and its pose relative to its parent.
+std::string DescribePlace(const Platform::SceneObject& object);
 
 }  // namespace Velmora::Testing
