@@ -103,14 +103,21 @@ class Description {
         for (std::size_t i = 0; i < object.ChildCount(); ++i) Add(*object.Child(i), indent + "  ");
     }
 
-    void AddMaterials() {
+    void AddMaterials(MaterialList list) {
         for (std::size_t i = 0; i < _materials.size(); ++i) {
             const Material& material = *_materials[i];
             Text += "\nmaterial " + std::to_string(i) + ": " + material.Name + ", shader " +
                     material.GetShader()->Name + ", order " + std::to_string(material.Order);
             for (const std::string& keyword : material.Keywords()) Text += ", " + keyword;
+            const Material* similar = nullptr;
+            for (std::size_t k = 0; list == MaterialList::OnlyDifferences && !similar && k < i; ++k)
+                if (_materials[k]->GetShader() == material.GetShader()) {
+                    similar = &*_materials[k];
+                    Text += ", otherwise like material " + std::to_string(k);
+                }
             Text += '\n';
-            AddValues(material, material.OwnValues(), "  ");
+            AddValues(material, material.OwnValues(), "  ",
+                      similar ? similar->OwnValues() : PropertyValues());
         }
     }
 
@@ -157,10 +164,17 @@ class Description {
         return _materials.size() - 1;
     }
 
-    void AddValues(const Material& material, const PropertyValues& values, const std::string& indent) {
-        for (const Shader::Declared& declared : material.GetShader()->Declarations())
-            if (values.Has(declared.Name))
-                Text += indent + declared.Name.Name() + TextOf(values.Get(declared.Name)) + '\n';
+    // Lists the values that are not the same in `known`.
+    void AddValues(const Material& material, const PropertyValues& values, const std::string& indent,
+                   const PropertyValues& known = {}) {
+        const auto textIn = [](const PropertyValues& from, Property name) {
+            return from.Has(name) ? TextOf(from.Get(name)) : "";
+        };
+        for (const Shader::Declared& declared : material.GetShader()->Declarations()) {
+            const std::string text = textIn(values, declared.Name);
+            if (text != textIn(known, declared.Name))
+                Text += indent + declared.Name.Name() + (text.empty() ? " not set" : text) + '\n';
+        }
     }
 
     std::vector<Asset<Material>> _materials;
@@ -168,10 +182,10 @@ class Description {
 
 }  // namespace
 
-std::string Describe(const Ref<SceneObject>& object) {
+std::string Describe(const Ref<SceneObject>& object, MaterialList list) {
     Description description;
     description.Add(*object, "");
-    description.AddMaterials();
+    description.AddMaterials(list);
     return description.Text;
 }
 
