@@ -149,7 +149,8 @@ void WriteParts() {
     PutPlainImage(dir + "sedan_color.png", 128, 64, 80);
 }
 
-// Writes the files of wheel 6, lamp 3, plate 7, glass 2, and the decals 7 and 8.
+// Writes the files of wheel 6, lamp 3, plate 7, glass 2, the decals 7 and 8, and the cubemap of the sun. Its
+// faces have different colours, and the last one has the wrong size.
 void WriteAddOns() {
     KqModel wheel = ModelOf({{OwnImage}, {Painted}}, {0.1f, 0, -0.3f});
     wheel.BoundsMax = {0, 0, 0.25f};
@@ -158,6 +159,11 @@ void WriteAddOns() {
     Put("lamps/siren_2.0m", ModelOf({{OwnImage}}, {0.2f, 0, 0.1f}));
     PutPlainImage("lamps/siren.png", 64, 64, 130);
     PutPlainImage("plates/gold.png", 64, 32, 100);
+    int face = 0;
+    for (const char* name : {"px", "nx", "py", "ny", "pz", "nz"}) {
+        ++face;
+        PutPlainImage(std::string("cubemap/car_sun_") + name + ".png", face == 6 ? 4 : 2, 2, 10 * face);
+    }
     PutPlainImage("glass/blue.png", 512, 256, 110);
 
     const auto isDecal = [](int x, int y, int column) { return x / 32 == column && y >= 192 && y < 256; };
