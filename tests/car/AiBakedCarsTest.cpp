@@ -1,14 +1,20 @@
 // Tests of baked traffic cars, with small files that are written here.
 #include "car/traffic/AiBakedCars.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <thread>
 
 #include "base/Compression.h"
 #include "car/traffic/AibFile.h"
 #include "platform/assets/Texture.h"
+#include "platform/drawing/MeshRenderer.h"
 #include "standins/files/StreamWriter.h"
 #include "standins/phone/DiskFaults.h"
 #include "tests/car/CarData.h"
+#include "tests/support/Recorded.h"
+#include "tests/support/SceneText.h"
 
 namespace Velmora::World {
 namespace {
@@ -19,26 +25,67 @@ using u8 = std::uint8_t;
 
 using AiBakedCarsTest = Testing::CarTest;
 
-// Returns the bytes of an ".aib" file. It has wheels, a near body with one triangle, a near windows mesh with
-// indices but without vertices, and an atlas with two mip levels.
+// Writes triangles behind each other, with a vertex for each corner. `T` is the type of the indices.
+template <class T> void AddMesh(StreamWriter& data, int triangles, float height) {
+    for (int i = 0; i < 3 * triangles; ++i) {
+        const auto x = static_cast<float>(i);
+        data(x, height, 2 * x)(0.0f, 1.0f, 0.5f)(u8{255}, u8{102}, u8{0}, u8{51})(0.25f, 0.125f * x);
+    }
+    for (int i = 0; i < 3 * triangles; ++i) data(static_cast<T>(i));
+}
+
+// Returns the bytes of an ".aib" file. Its near windows have indices, but no vertices.
 ByteBuffer File(int atlasEdge = 2, int wheels = 2) {
     StreamWriter data;
-    for (const float x : {0.0f, 1.0f, 2.0f})
-        data(x, 5.0f, 0.0f)(0.0f, 1.0f, 0.0f)(u8{255}, u8{0}, u8{0}, u8{255})(0.5f, 0.5f);
-    data(std::uint16_t{0}, std::uint16_t{1}, std::uint16_t{2}).Zeros(12);
-    for (int i = 0; i < 5; ++i) data(u8{10}, u8{20}, u8{30}, static_cast<u8>(i));
+    AddMesh<std::uint16_t>(data, 1, 5);  // the near body
+    data.Zeros(12);                      // the near windows
+    AddMesh<std::uint32_t>(data, 2, 6);  // the far body
+    AddMesh<std::uint16_t>(data, 3, 7);  // the far windows
+    for (int i = 0; i < 2 * 2 + 1 + 3 * 2; ++i) data(u8{10}, u8{20}, u8{30}, static_cast<u8>(i));  // textures
 
     StreamWriter w;
-    w('A', 'I', 'B', '1').Zeros(12)(0.25f, wheels);
-    for (int i = 0; i < wheels; ++i) w(1.0f, 2.0f, static_cast<float>(i), 0.1f);
+    w('A', 'I', 'B', '1')(-1, -1, -1)(0.25f, wheels);
+    for (int i = 0; i < wheels; ++i) w(1.0f, 2.0f, static_cast<float>(i), 0.5f + static_cast<float>(i));
     w(u8{1});
-    w(3, 3, u8{1})(0.0f, 5.0f, 0.0f, 2.0f, 5.0f, 0.0f);
-    w(0, 6, u8{1}).Zeros(24).Zeros(2 * 33);
-    w(atlasEdge, atlasEdge, 1, 2)(0, 0, 0, 0);
+    w(3, 3, u8{1})(0.0f, 5.0f, 0.0f, 2.0f, 5.5f, 4.0f);
+    w(0, 6, u8{1}).Zeros(24);
+    w(6, 6, u8{0})(0.0f, 6.0f, 0.0f, 5.0f, 6.5f, 10.0f);
+    w(9, 9, u8{1})(0.0f, 7.0f, 0.0f, 8.0f, 7.5f, 16.0f);
+    w(atlasEdge, atlasEdge, 1, 2)(3, 1, 2, 1);
     w(static_cast<int>(data.Bytes.size()));
     const ByteBuffer packed = Gzip(data.Bytes);  // The file contains it without its header and trailer.
     w.Bytes.insert(w.Bytes.end(), packed.begin() + 10, packed.end() - 8);
     return w.Bytes;
+}
+
+std::string DescriptionOf(const AiBakedCars::Row& row, const AiBakedCars::Model& model) {
+    std::string text = fmt::format("lift {}, far {}", model.Lift, model.HasFar);
+    for (const Colour& c : {row.P1, row.P2, row.P3})
+        text += fmt::format(", paint {} {} {} {}", c.R, c.G, c.B, c.A);
+    text += fmt::format(", gloss {}\n", row.Gloss);
+    for (std::size_t i = 0; i < model.Pivots.size(); ++i) {
+        const Vec3& pivot = model.Pivots[i];
+        text += fmt::format("wheel at {} {} {}, bottom {}\n", pivot.X, pivot.Y, pivot.Z, model.Bottoms.at(i));
+    }
+    for (const char* name : {"_AtlasArr", "_PartArr"}) {
+        const auto array = model.Body->Get(name).Texture;
+        text += fmt::format("{}: filter {}, anisotropy {}", name, static_cast<int>(array->Filter),
+                            array->Anisotropy);
+        for (int layer = 0; layer < array->GetShape().Layers; ++layer)
+            for (int level = 0; level < array->GetShape().Levels; ++level)
+                text += fmt::format("; layer {}, level {}: {}", layer, level,
+                                    fmt::join(array->Level(layer, level), " "));
+        text += '\n';
+    }
+    const auto car = SceneObject::Create("baked car");
+    for (const auto& [name, mesh, material] : {std::tuple("near body", model.NearBody, model.Body),
+                                               {"near windows", model.NearGlass, model.Glass},
+                                               {"far body", model.FarBody, model.Body},
+                                               {"far windows", model.FarGlass, model.Glass}})
+        SceneObject::Create(name, car)->Add<MeshRenderer>(mesh, material);
+    text += "\n" + Testing::Describe(car);
+    Destroy(car);
+    return text;
 }
 
 std::string_view TextOf(const ByteBuffer& bytes) {
@@ -49,7 +96,7 @@ TEST_F(AiBakedCarsTest, MakesOneModelForAllCarsWithTheSameFile) {
     Put("ai/baked/index.txt",
         "# id\n"
         "69\ta\t0,0,0\tb\tc\td\te\tf\tvan\n"
-        "70\ta\t200,255,0,0\t0,0,255,0\t0,0,0,255\tb\tc\td\tvan\r\n"
+        "70\ta\t200,255,0,51\t50,0,255,0\t100,51,0,255\tb\tc\td\tvan\r\n"
         "71\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tvan\n"
         "72\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\thuge\n"
         "x\n"
@@ -63,8 +110,6 @@ TEST_F(AiBakedCarsTest, MakesOneModelForAllCarsWithTheSameFile) {
     };
     const auto* row = AiBakedCars::RowOf(70);
     ASSERT_TRUE(row);
-    EXPECT_EQ(row->P1, (Colour{1, 0, 0, 1}));
-    EXPECT_EQ(row->Gloss, 200.0f / 255);
     EXPECT_FALSE(AiBakedCars::RowOf(73));
     Demo::DiskFaults::FailReads(1 << 30);
     EXPECT_FALSE(make(row));
@@ -73,16 +118,9 @@ TEST_F(AiBakedCarsTest, MakesOneModelForAllCarsWithTheSameFile) {
     EXPECT_FALSE(AiBakedCars::Built(*row));
     const auto van = make(row);
     ASSERT_TRUE(van) << Logged.Last();
-    EXPECT_EQ(van->Pivots, (std::vector<Vec3>{{1, 2, 0}, {1, 2, 1}}));
-    EXPECT_TRUE(van->HasFar);
-    EXPECT_FALSE(van->NearGlass);
-    EXPECT_EQ(van->NearBody->VertexCount(), 3);
-    EXPECT_EQ(van->NearBody->Box, BoundsOf({0, 5, 0}, {2, 5, 0}));
-    const auto atlas = van->Body->Get("_AtlasArr").Texture;
-    EXPECT_EQ(atlas->GetShape().Levels, 2);
-    EXPECT_EQ(atlas->Level(0, 1)[3], 4);
-    EXPECT_EQ(van->Glass->Get("_AtlasArr").Texture, atlas);
-    EXPECT_EQ(van->Glass->Get("_SunDir").Vector(), van->Body->Get("_SunDir").Vector());
+    EXPECT_TRUE(
+        Testing::IsAsRecorded("car/BakedCar.txt", DescriptionOf(*row, *van), Testing::SceneTolerance));
+    EXPECT_EQ(van->Glass->Get("_AtlasArr").Texture, van->Body->Get("_AtlasArr").Texture);
 
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(71)));
     EXPECT_EQ(make(AiBakedCars::RowOf(71)), van);

@@ -291,11 +291,16 @@ TEST_F(CarBuildTest, PutsTheLampsImageWhereItsMeshExpectsIt) {
     EXPECT_EQ(CarBuilder::LampAtlas(small, {{-3, 2, 0}, {-3, 2, 0}}), small);
 }
 
-TEST_F(CarBuildTest, ReflectsTheSkyUpright) {
+TEST_F(CarBuildTest, ReflectsTheSkyUprightAndFromTheRightSides) {
     const auto sky = CarCubes::Env();
     ASSERT_TRUE(sky);
     EXPECT_GT(sky->Pixels(0)[0].B, 200);  // The first row of a face is its top row.
     EXPECT_EQ(sky->Pixels(0)[64 * 64 - 1].B, 30);
+
+    const auto sun = CarCubes::Sun();
+    ASSERT_TRUE(sun);
+    for (int face = 0; face < 5; ++face) EXPECT_EQ(sun->Pixels(face)[3].R, 10 * (face + 1));
+    EXPECT_EQ(sun->Pixels(5)[0].R, 0);  // The image has the wrong size.
 }
 
 }  // namespace

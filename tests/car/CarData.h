@@ -16,6 +16,9 @@
 
 namespace Velmora::Testing {
 
+// Writes the small car: its folder is "sedan", its id is 9 (SmallCar.cpp).
+void WriteSmallCar();
+
 struct CarTest : testing::Test {
     CarTest() {
         Platform::MainThread::Claim();
@@ -39,19 +42,36 @@ struct CarTest : testing::Test {
         Data = std::make_unique<TempFolder>();
         Demo::WriteCars(Data->Path);
         World::GameData::SetRoot(Data->Path);
+        WriteSmallCar();
+        Put("cars.txt", Files::ReadText(*Data / "cars.txt") + "9\tsedan\tSedan\tno class\n");
         Put("paint_ids.txt", "4 0 256 0 0 0 wrong\n" + Files::ReadText(*Data / "paint_ids.txt"));
-        // The fields are item, kind and value. The kinds are paints (101), wheels (103), front bumpers (104),
-        // decals (115) and neon lights (126).
+        // The fields are item, kind and value. The kinds are paints (101), wheels (103), decals (115), neon
+        // lights (126), and a kind for each part folder. The items from 102 on are one of each kind.
         Put("car_items.txt",
             "10 101 1\n"
             "11 101 2 further fields\r\n"
             "12 101 99\n"
+            "13 101 3\n"
             "20 103 6\n"
             "21 103 0\n"
             "30 115 5\n"
+            "31 115 7\n"
+            "32 115 8\n"
             "40 104 3\n"
             "41 104 4\n"
             "50 126 8\n"
+            "102 102 2\n"
+            "104 104 3\n"
+            "105 105 15\n"
+            "106 106 16\n"
+            "107 107 3\n"
+            "108 108 18\n"
+            "109 109 19\n"
+            "110 110 20\n"
+            "111 111 21\n"
+            "112 112 5\n"
+            "113 113 7\n"
+            "114 114 24\n"
             "13752 999 0\n"
             "no row\n"
             "60  5\n");
@@ -65,11 +85,17 @@ struct CarTest : testing::Test {
             "boost set a 7 20,40\n"
             "boost set b 9 20,77\n");
         // CarBuildTest damages the files of wheel 9, decal 6 and lamp 9.
-        Put("wheels/pack/list.xml", "<part id='9' name='a' mesh='bent' tex=''/>");
+        Put("wheels/pack/list.xml",
+            "<part id='9' name='a' mesh='bent' tex=''/><part id='6' name='a' mesh='star' tex='star'/>");
         Put("decals/list.xml",
-            "<part id='5' name='Flash' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>");
+            "<part id='5' name='Flash' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>"
+            "<part id='7' name=' Stripes ' tex='STRIPES'/><part id='8' name='Star' tex='star'/>");
+        Put("plates/list.xml",
+            "<part id='0' name='Plain' tex='plain'/><part id='7' name='Gold' tex='gold'/>");
+        Put("glass/list.xml", "<part id='0' name='Dark' tex='Dark'/><part id='2' name='a' tex=' Blue '/>");
         Put("lamps/list.xml",
-            "<part id='4' name='a' mesh='Beacon' tex='Beacon'/><part id='9' name='a' mesh='Dark' tex=''/>");
+            "<part id='4' name='a' mesh='Beacon' tex='Beacon'/><part id='9' name='a' mesh='Dark' tex=''/>"
+            "<part id='3' name='a' mesh='Siren' tex='Siren'/>");
         Put("car_legend.txt", "#old No 20\na Hero,Star 20,40\nb Zero 0,20\nc None x\n");
     }
 };

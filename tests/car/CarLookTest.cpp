@@ -98,8 +98,10 @@ TEST_F(CarLookTest, AddsItemsToACopy) {
 }
 
 TEST_F(CarLookTest, ReadsTheCatalogueAndTheInfoFiles) {
-    ASSERT_EQ(CarCatalog::All().size(), 1u);
+    ASSERT_EQ(CarCatalog::All().size(), 2u);
     EXPECT_EQ(CarCatalog::ById(7)->Class, 2);
+    EXPECT_EQ(CarCatalog::ById(7)->Name, "Roadster");
+    EXPECT_EQ(CarCatalog::ById(9)->Class, 0);  // The file has a word in place of the class.
     EXPECT_FALSE(CarCatalog::ById(8));
     EXPECT_EQ(CarCatalog::IndexOf("roadster"), 0);
     EXPECT_EQ(CarCatalog::IndexOf("Roadster"), -1);

@@ -1,14 +1,18 @@
 // Tests how the files of car models and city tiles are read and turned into meshes.
+#include <fmt/format.h>
+#include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Numbers.h"
 #include "formats/KqModel.h"
 #include "formats/KqfTile.h"
 #include "formats/MeshBuild.h"
 #include "formats/ZvtTile.h"
 #include "standins/files/StreamWriter.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::World {
 namespace {
@@ -25,51 +29,122 @@ static_assert(ObjectStream::ClassId("TrafficData") == 0x19540439);
 static_assert(ObjectStream::ClassId("") == 0);
 static_assert(ObjectStream::ClassId("รถ") == ObjectStream::ClassId("??"));
 
+// ---- Descriptions for the recorded results
+
+std::string TextOf(const Vec3& v) {
+    return fmt::format("{} {} {}", ShortFixed(v.X, 3), ShortFixed(v.Y, 3), ShortFixed(v.Z, 3));
+}
+std::string TextOf(const Vec2& v) { return fmt::format("{} {}", ShortFixed(v.X, 3), ShortFixed(v.Y, 3)); }
+
+// Lists the values of all vertices. Returns an empty text if there are none.
+template <class T> std::string ListOf(const char* field, const std::vector<T>& values) {
+    if (values.empty()) return "";
+    std::string text = fmt::format("  {}:", field);
+    for (const T& value : values) text += " (" + TextOf(value) + ")";
+    return text + "\n";
+}
+
+std::string TextOf(const KqModel& model) {
+    std::string text = "bounds from " + TextOf(model.BoundsMin) + " to " + TextOf(model.BoundsMax) + "\n";
+    for (const KqModel::Part& part : model.Parts) {
+        text += fmt::format("part: slot {}, index {}, pivot {}\n", part.Slot, part.Index, TextOf(part.Pivot));
+        for (std::size_t i = 0; i < part.T.size(); ++i)
+            text += fmt::format("  after {} s: angles {}\n", part.T[i], TextOf(part.Euler.at(i)));
+    }
+    for (std::size_t i = 0; i < model.Mounts.size(); ++i)
+        text += fmt::format("mount: kind {}, at {}, scale {}\n", model.Mounts[i].first,
+                            TextOf(model.Mounts[i].second), TextOf(model.MountScales.at(i)));
+    for (const KqModel::Submesh& s : model.Submeshes)
+        text +=
+            fmt::format("submesh: material {}, slot {}, part {}, {} vertices from {}, {} indices from {}\n",
+                        s.Material, s.Slot, s.Part, s.VertexCount, s.FirstVertex, s.IndexCount, s.FirstIndex);
+    text += ListOf("positions", model.Positions) + ListOf("normals", model.Normals) + ListOf("uv", model.Uvs);
+    return text + fmt::format("  colours: {:x}\n  indices: {}\n", fmt::join(model.Colors, " "),
+                              fmt::join(model.Indices, " "));
+}
+
+std::string TextOf(const Platform::Mesh& mesh) {
+    std::string text = fmt::format("mesh \"{}\", from {} to {}\n", mesh.Name, TextOf(mesh.Box.Min()),
+                                   TextOf(mesh.Box.Max()));
+    text += ListOf("positions", mesh.Positions()) + ListOf("normals", mesh.Normals());
+    text += ListOf("uv0", mesh.Uv0()) + ListOf("uv1", mesh.Uv1());
+    for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i)
+        text += fmt::format("  submesh {}: triangles ({})\n", i, fmt::join(mesh.Triangles(i), " "));
+    return text;
+}
+
+// ---- Car models
+
+// Appends bytes that the reader must skip. They are not zero, so that the result changes if it reads them.
+StreamWriter& Unused(StreamWriter& w, std::size_t count) {
+    w.Zeros(count);
+    std::fill(w.Bytes.end() - static_cast<std::ptrdiff_t>(count), w.Bytes.end(), u8{0xEE});
+    return w;
+}
+
 // Writes a car model with two triangles: a body, and a door that turns. `keyTypeOfX` is the type of the keys
 // for the door's x axis.
 ByteBuffer Car(u32 keyTypeOfX = 1) {
     StreamWriter w;
-    w.Object("ReCarData", 1)(u8{0});
-    w(u8{1}, u8{1}).Zeros(2 + 9 * 4)(1.0f, 2.0f, 3.0f).Zeros(3 * 4 + 96)(u8{1});
-    w.Object("PRSTontroller", 2).Zeros(32)(u8{0}, u8{1}).Inline(7)(u32{4}, u32{5}).Zeros(20);
-    w(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);     // the keys for x
-    w(u32{0}, u32{1})(250, 8.0f).Zeros(8);         // the key for y
-    w(u32{3}, u32{0});                             // no keys for z
-    w(u8{1}).Inline(8)(u32{0}, u32{1}).Zeros(40);  // a scale track, which the model does not use
-    w.Zeros(24)(u8{0xFF});
-    w(u8{4}, u8{1})(2.0f, 0.0f, 0.0f, 10.0f)(0.0f, 3.0f, 0.0f, 20.0f)(0.0f, 4.0f, 1.0f, 30.0f)(u8{0xFF});
-    w(u16{2});
-    const auto submesh = [&w](int material, int slot, int count, int firstVertex, int firstIndex) {
-        w(static_cast<u16>(material | slot << 8), u16{0}, u16{3}, static_cast<u16>(count), u16{0},
-          static_cast<u16>(firstVertex))
-            .Zeros(14)(static_cast<u16>(firstIndex));
+    Unused(w.Object("ReCarData", 1), 1);
+    const auto part = [&w](float x) -> StreamWriter& {
+        Unused(Unused(w, 2 + 9 * 4)(x, 2.0f, 3.0f), 3 * 4 + 96);
+        return w;
     };
-    submesh(5, 0, 3, 0, 0);
-    submesh(6, 1, 60, 3, 3);  // has more indices than the file
-    w(-1.0f, -1.0f, -1.0f, 1.0f, 1.0f, 1.0f);
+    w(u8{1}, u8{2});  // two doors
+    Unused(part(1)(u8{1}).Object("PRSTontroller", 2), 32)(u8{1}).Inline(6)(u32{1}, u32{1});
+    Unused(w, 16)(u8{1}).Inline(7)(u32{4}, u32{5});
+    Unused(w, 20)(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);  // the keys for x
+    Unused(w(u32{0}, u32{1})(250, 8.0f), 8);                // the key for y
+    w(u32{3}, u32{0});                                      // no keys for z
+    Unused(w(u8{1}).Inline(8)(u32{0}, u32{1}), 40);         // a scale track, which the model does not use
+    Unused(w, 24);
+    part(4)(u8{1}, u16{0x47BB}, u16{2});  // refers to the first door's controller, which is ignored
+    w(u8{2}, u8{0});                      // no roof
+    w(u8{4}, u8{1});
+    part(5)(u8{0}, u8{0xFF});
+
+    w(u8{4}, u8{1})(3.0f, 0.0f, 0.0f, 10.0f)(4.0f, 5.0f, 0.0f, 20.0f)(0.0f, 12.0f, 7.0f, 30.0f);
+    w(u8{0}, u8{2})(1.0f, 0.0f, 0.0f, 40.0f)(0.0f, 2.0f, 0.0f, 50.0f)(0.0f, 0.0f, 3.0f, 60.0f);
+    w(0.0f, 0.0f, 6.0f, 70.0f)(4.0f, 0.0f, 0.0f, 80.0f)(0.0f, 5.0f, 0.0f, 90.0f)(u8{0xFF});
+
+    w(u16{2});
+    const auto submesh = [&w](int material, int slot, int part, int count, int firstVertex, int firstIndex) {
+        w(static_cast<u16>(material | slot << 8), static_cast<u16>(part | 0xEE00), u16{3},
+          static_cast<u16>(count));
+        Unused(Unused(w, 2)(static_cast<u16>(firstVertex)), 14)(static_cast<u16>(firstIndex));
+    };
+    submesh(5, 0, 7, 3, 0, 0);
+    submesh(6, 1, 0, 60, 3, 3);  // has more indices than the file
+    w(-1.0f, -2.0f, -3.0f, 4.0f, 5.0f, 6.0f);
     w(u16{6});
     for (int i = 0; i < 6; ++i) w(static_cast<float>(i), 10.0f, static_cast<float>(i % 2));
-    w(u16{0}, u16{0});
     w(u16{6});
-    for (int i = 0; i < 6; ++i) w(0.25f, 0.25f);
+    for (int i = 0; i < 6; ++i) w(0.25f, 0.5f, static_cast<float>(i));
+    w(u16{2}, 0x11223344, 0x55667788);
+    w(u16{6});
+    for (int i = 0; i < 6; ++i) w(static_cast<float>(i), 0.25f);
     w(u16{6}, u16{0}, u16{1}, u16{2}, u16{0}, u16{1}, u16{2});
     return w.Bytes;
 }
 
-TEST(KqModel, ReadsPartsMountsAndSubmeshes) {
-    const KqModel model = KqModel::Load(Car());
-    ASSERT_EQ(model.Parts.size(), 1u);
+TEST(KqModel, IsReadAndTurnedIntoMeshes) {
+    Platform::MainThread::Claim();
+    KqModel model = KqModel::Load(Car());
+    std::string text = TextOf(model);
+    text += "\nthe whole car: " + TextOf(*MeshBuild::FromModel(model));
+    text += "\nwithout doors: " + TextOf(*MeshBuild::FromModel(model, false, -1));
+    text += "\nonly door 0: " + TextOf(*MeshBuild::FromModel(model, true, 0));
+    model.Normals.clear();
+    model.Submeshes.clear();
+    text += "\nwithout normals and submeshes: " + TextOf(*MeshBuild::FromModel(model, true, 0));
+    EXPECT_TRUE(Testing::IsAsRecorded("formats/CarModel.txt", text, 0.001));
+
     const KqModel::Part& door = model.Parts[0];
-    EXPECT_EQ(door.Slot, 1);
-    EXPECT_EQ(door.Pivot, (Vec3{1, 2, 3}));
-    EXPECT_EQ(door.T, (std::vector<float>{0, 0.25f, 0.5f}));
-    EXPECT_EQ(door.Euler[1], (Vec3{1, 8, 0}));
+    EXPECT_EQ(door.At(-1), (Vec3{0, 8, 0}));
     EXPECT_EQ(door.At(0.375f), (Vec3{1.5f, 8, 0}));
     EXPECT_EQ(door.At(9), (Vec3{2, 8, 0}));
-    EXPECT_EQ(model.Mounts, (decltype(model.Mounts){{4, {10, 20, 30}}}));
-    EXPECT_EQ(model.MountScales[0], (Vec3{2, 5, 1}));
-    EXPECT_EQ(model.Submeshes[1].Material, 6);
-    EXPECT_EQ(model.Indices, (std::vector<int>{0, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(model.Parts[1].At(1), Vec3());  // has no keys
 }
 
 TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
@@ -84,6 +159,7 @@ TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
     EXPECT_EQ(errorOf(StreamWriter()(u16{0x1234}).Bytes), "object tag 0x1234 at 0");
     EXPECT_EQ(errorOf(StreamWriter().Object("abc", 1).Bytes), "class 0x024a0126 at 8");
     EXPECT_EQ(errorOf(StreamWriter()(u16{0x47BB}, u16{1}).Bytes), "no model object");
+    EXPECT_EQ(errorOf(StreamWriter().Object("PRSTontroller", 1).Zeros(32 + 3 + 24).Bytes), "no model object");
     EXPECT_EQ(errorOf(Car(5)), "key type 5");
 
     // All sub-meshes have the same triangles, so that their meshes would be much larger than the file.
@@ -99,63 +175,123 @@ TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
         EXPECT_THROW(KqModel::Load(std::span(car).first(length)), EndOfDataException) << length;
 }
 
-TEST(MeshBuild, ConvertsModelsToEngineSpace) {
-    Platform::MainThread::Claim();
-    const KqModel model = KqModel::Load(Car());
-    const auto whole = MeshBuild::FromModel(model);
-    EXPECT_EQ(whole->Positions()[1], (Vec3{1, 1, 10}));
-    EXPECT_EQ(whole->Uv0()[0], (Vec3{0.25f, 0.75f, 0}));
-    EXPECT_EQ(whole->SubMeshes().size(), 2u);
-    EXPECT_EQ(whole->SubMeshes()[1].IndexCount, 3);
-    EXPECT_EQ(whole->Normals().size(), 6u);
-    const auto body = MeshBuild::FromModel(model, false, -1);
-    const auto door = MeshBuild::FromModel(model, true, 0);
-    EXPECT_EQ(body->SubMeshes()[1].IndexCount, 0);
-    EXPECT_EQ(door->SubMeshes()[0].IndexCount, 0);
-    EXPECT_EQ(door->Positions()[1], (Vec3{0, -2, 8}));
-}
+// ---- City tiles
 
-TEST(KqfTile, ReadsSurfacesAndComputesTheNamesOfTiles) {
+TEST(KqfTile, ReadsSurfacesAndTurnsThemIntoMeshes) {
     Platform::MainThread::Claim();
     StreamWriter w;
-    w('K', 'Q', 'F', '1', 2);
+    w('K', 'Q', 'F', '1', 3);
     w.ShortText("ถนน").ShortText("")(u8{0}, 1).Zeros(28)(2, 0, 0);  // without a triangle, so it is skipped
-    w.ShortText("wall").ShortText("light")(u8{1}, 3);
-    for (int i = 0; i < 3; ++i) w(static_cast<float>(i), 5.0f, 1.0f)(0.5f, 0.5f)(3.0f, 0.0f);
-    w(4, 0, 1, 2, 7);
+    // Adds a surface with a triangle and an index too many. Its first texture coordinates end at `uv0`, the
+    // second ones at `uv1`.
+    const auto addSurface = [&w](const char* texture, const char* light, u8 alpha, float uv0, float uv1) {
+        w.ShortText(texture).ShortText(light)(alpha, 3);
+        for (int i = 0; i < 3; ++i) {
+            const float part = 0.5f * static_cast<float>(i);
+            w(static_cast<float>(i), 5.0f, static_cast<float>(i % 2))(part * uv0, 0.25f)(part * uv1, 0.75f);
+        }
+        w(4, 0, 1, 2, 7);
+    };
+    addSurface("wall", "light", 1, 1, 3);  // contains the coordinates of the light map first
+    addSurface("road", "", 0, 3, 1);
     const auto tile = KqfTile::Load(w.Bytes);
     ASSERT_TRUE(tile);
-    ASSERT_EQ(tile->Groups.size(), 1u);
-    EXPECT_EQ(tile->Groups[0].Light, "light");
-    EXPECT_EQ(tile->Groups[0].Indices.size(), 4u);
-    const auto mesh = MeshBuild::FromTileGroup(tile->Groups[0]);
-    // The file contains the coordinates of the light map first.
-    EXPECT_EQ(mesh->Uv0()[0], (Vec3{3, 1, 0}));
-    EXPECT_EQ(mesh->Uv1()[0], (Vec2{0.5f, 0.5f}));
+    std::string text;
+    for (const KqfTile::Group& group : tile->Groups) {
+        text += fmt::format("texture {}, light map {}, alpha {}\n", group.Texture, group.Light, group.Alpha);
+        text += ListOf("positions", group.Positions) + ListOf("uv", group.Uv) + ListOf("uv2", group.Uv2);
+        text += fmt::format("  indices: {}\n", fmt::join(group.Indices, " "));
+        text += TextOf(*MeshBuild::FromTileGroup(group)) + "\n";
+    }
+    EXPECT_TRUE(Testing::IsAsRecorded("formats/CityTile.txt", text, 0.001));
 
     EXPECT_FALSE(KqfTile::Load(ByteBuffer(100)));
     EXPECT_FALSE(KqfTile::Load({}));
     EXPECT_THROW(KqfTile::Load(std::span(w.Bytes).first(w.Bytes.size() - 1)), EndOfDataException);
-    const ByteBuffer huge =
-        StreamWriter()('K', 'Q', 'F', '1', 1).ShortText("").ShortText("")(u8{0}, 0x7FFFFFFF).Bytes;
-    EXPECT_THROW(KqfTile::Load(huge), EndOfDataException);
+    const auto tileWith = [](int vertices) {
+        return StreamWriter()('K', 'Q', 'F', '1', 1).ShortText("").ShortText("")(u8{0}, vertices).Bytes;
+    };
+    EXPECT_THROW(KqfTile::Load(tileWith(0x7FFFFFFF)), EndOfDataException);
+    EXPECT_THROW(KqfTile::Load(tileWith(-1)), InvalidDataException);
+}
 
+TEST(KqfTile, ComputesTheNamesAndIndicesOfTiles) {
     EXPECT_EQ(KqfTile::TileOf(-0.5f, 511.9f), std::pair(999, 1000));
     EXPECT_EQ(KqfTile::TileOf(512, 0), std::pair(1001, 1000));
     EXPECT_EQ(KqfTile::Name("kr", 1000, 12345), "kr_1000_12345");
+    EXPECT_EQ(KqfTile::Name("kr", 1003, 998), "kr_1003_0998");
 }
 
-TEST(ZvtTile, MakesMeshesOnlyUntilItsBufferIsReleased) {
-    Platform::MainThread::Claim();
-    const Testing::TempFolder folder;
-    StreamWriter w;
-    w('Z', 'V', 'T', '1', 1).ShortText("road").ShortText("")(u8{0}, 3, 3).Zeros(24 + 3 * 28)(0, 1, 2);
-    Files::Replace(folder / "tile.zvt", w.Bytes);
-    auto tile = ZvtTile::Read(folder / "tile.zvt");
+struct ZvtTileTest : testing::Test {
+    ZvtTileTest() { Platform::MainThread::Claim(); }
+
+    // Writes a file whose groups have one triangle each, with indices of these sizes. Files of version 1 have
+    // no index size.
+    static StreamWriter Tile(char version, const std::vector<int>& indexSizes) {
+        StreamWriter w;
+        w('Z', 'V', 'T', version, static_cast<int>(indexSizes.size()));
+        for (std::size_t group = 0; group < indexSizes.size(); ++group) {
+            const auto n = static_cast<float>(group);
+            w.ShortText("road" + std::to_string(group)).ShortText("light")(static_cast<u8>(group), 3, 3);
+            if (version == '2') w(static_cast<u8>(indexSizes[group]));
+            w(-n, -2.0f, -3.0f, 4.0f, 5.0f, 6 + n);
+            for (int i = 0; i < 3; ++i)
+                w(static_cast<float>(i), n, 1.0f)(0.25f * static_cast<float>(i), 0.5f)(0.75f, 1 + n);
+            for (const int index : {0, 2, 1}) indexSizes[group] == 2 ? w(static_cast<u16>(index)) : w(index);
+        }
+        return w;
+    }
+    std::optional<ZvtTile> Read(std::span<const u8> file) const {
+        Files::Replace(_folder / "tile.zvt", file);
+        return ZvtTile::Read(_folder / "tile.zvt");
+    }
+
+  private:
+    Testing::TempFolder _folder;
+};
+
+TEST_F(ZvtTileTest, MakesMeshesOfOneOrSeveralSurfaces) {
+    const auto tile = Read(Tile('2', {2, 4, 2}).Bytes);
     ASSERT_TRUE(tile);
-    EXPECT_EQ(tile->MakeMesh(tile->Groups[0])->Triangles(), (std::vector<u32>{0, 1, 2}));
+    std::string text;
+    for (const ZvtTile::Group& group : tile->Groups) {
+        text += fmt::format("texture {}, light map {}, alpha {}, index size {}\n", group.Texture, group.Light,
+                            group.Alpha, group.IndexSize);
+        text += TextOf(*tile->MakeMesh(group)) + "\n";
+    }
+    ZvtTile::MeshAsset collider;
+    text +=
+        TextOf(*tile->MakeTileMesh([](const auto& group) { return group.IndexSize == 2; }, collider)) + "\n";
+    text += TextOf(*collider);
+    EXPECT_TRUE(Testing::IsAsRecorded("formats/CityTileMeshes.txt", text, 0.001));
+    EXPECT_EQ(collider->IndexBytes(), 2);
+    tile->MakeTileMesh([](const auto&) { return false; }, collider);
+    EXPECT_FALSE(collider);
+}
+
+TEST_F(ZvtTileTest, MakesMeshesOnlyUntilItsBufferIsReleased) {
+    auto tile = Read(Tile('1', {4}).Bytes);
+    ASSERT_TRUE(tile);
+    EXPECT_EQ(tile->MakeMesh(tile->Groups[0])->Triangles(), (std::vector<u32>{0, 2, 1}));
     tile->Release();
     EXPECT_THROW(tile->MakeMesh(tile->Groups[0]), InvalidOperationException);
+}
+
+TEST_F(ZvtTileTest, NamesTheGroupThatIsDamaged) {
+    const auto errorOf = [this](std::span<const u8> file) -> std::string {
+        try {
+            return Read(file) ? "" : "no tile";
+        } catch (const InvalidDataException& error) {
+            const std::string_view text = error.what();
+            return std::string(text.substr(text.find(": ") + 2));  // without the path
+        }
+    };
+    const ByteBuffer file = Tile('2', {2, 4}).Bytes;
+    EXPECT_EQ(errorOf(file), "");
+    EXPECT_EQ(errorOf(std::span(file).first(file.size() - 1)), "group 1 past the end");
+    EXPECT_EQ(errorOf(Tile('2', {2, 3}).Bytes), "group 1 index size 3");
+    EXPECT_EQ(errorOf(Tile('3', {2}).Bytes), "no tile");
+    EXPECT_EQ(errorOf(std::span(file).first(7)), "no tile");
 }
 
 }  // namespace

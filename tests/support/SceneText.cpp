@@ -106,8 +106,15 @@ class Description {
             Text += "\nmaterial " + std::to_string(i) + ": " + material.Name + ", shader " +
                     material.GetShader()->Name + ", order " + std::to_string(material.Order);
             for (const std::string& keyword : material.Keywords()) Text += ", " + keyword;
+            const Material* similar = nullptr;
+            for (std::size_t k = 0; !similar && k < i; ++k)
+                if (_materials[k]->GetShader() == material.GetShader()) {
+                    similar = &*_materials[k];
+                    Text += ", otherwise like material " + std::to_string(k);
+                }
             Text += '\n';
-            AddValues(material, material.OwnValues(), "  ");
+            AddValues(material, material.OwnValues(), "  ",
+                      similar ? similar->OwnValues() : PropertyValues());
         }
     }
 
@@ -178,10 +185,17 @@ class Description {
         return _materials.size() - 1;
     }
 
-    void AddValues(const Material& material, const PropertyValues& values, const std::string& indent) {
-        for (const Shader::Declared& declared : material.GetShader()->Declarations())
-            if (values.Has(declared.Name))
-                Text += indent + declared.Name.Name() + TextOf(values.Get(declared.Name)) + '\n';
+    // Lists the values that are not the same in `known`.
+    void AddValues(const Material& material, const PropertyValues& values, const std::string& indent,
+                   const PropertyValues& known = {}) {
+        const auto textIn = [](const PropertyValues& from, Property name) {
+            return from.Has(name) ? TextOf(from.Get(name)) : "";
+        };
+        for (const Shader::Declared& declared : material.GetShader()->Declarations()) {
+            const std::string text = textIn(values, declared.Name);
+            if (text != textIn(known, declared.Name))
+                Text += indent + declared.Name.Name() + (text.empty() ? " not set" : text) + '\n';
+        }
     }
 
     int _listedVertices;

@@ -11,8 +11,9 @@ namespace Velmora::Testing {
 constexpr double SceneTolerance = 0.002;
 
 // Describes an object and all below it: where they are, their components, and the meshes and materials that
-// they show. What is usual, such as a scale of 1, is left out. A second list describes the materials. Meshes
-// with at most `listedVertices` vertices are described vertex by vertex, and larger ones by means.
+// they show. What is usual, such as a scale of 1, is left out. Meshes with at most `listedVertices` vertices
+// are described vertex by vertex, and larger ones by means. A second list describes the materials. If several
+// have the same shader, only the first one is listed with all its values.
 std::string Describe(const Platform::Ref<Platform::SceneObject>& object, int listedVertices = 0);
 // Describes only the place of the object: its name, and its pose relative to its parent.
 std::string DescribePlace(const Platform::SceneObject& object);

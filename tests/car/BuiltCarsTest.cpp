@@ -1,0 +1,184 @@
+// Compares descriptions of whole cars with recorded ones: their objects, meshes, materials and paint.
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
+#include "base/Numbers.h"
+#include "car/building/CarLook.h"
+#include "car/building/CarParts.h"
+#include "effects/PortPoint.h"
+#include "standins/files/StreamWriter.h"
+#include "tests/car/CarData.h"
+#include "tests/support/Recorded.h"
+#include "tests/support/SceneText.h"
+
+namespace Velmora::World {
+namespace {
+
+using namespace Platform;
+using Testing::IsAsRecorded;
+
+struct BuiltCarsTest : Testing::CarTest {
+    BuiltCarsTest() { CarFlags::Current().SyncAtlas = true; }
+};
+
+std::string TextOf(const Vec3& v) {
+    return fmt::format("{} {} {}", ShortFixed(v.X, 3), ShortFixed(v.Y, 3), ShortFixed(v.Z, 3));
+}
+
+// Draws a picture of the paint atlas. Each letter is a pixel in the middle of a block of 32 x 32 pixels. The
+// list below it gives the colour and the gloss for each letter.
+std::string DrawingOf(const Texture& atlas) {
+    std::vector<Colour32> colours;
+    std::string drawing, list;
+    for (int y = 16; y < 512; y += 32) {
+        for (int x = 16; x < 512; x += 32) {
+            const auto* pixel = &atlas.Level(0, 0)[static_cast<std::size_t>(4 * ((511 - y) * 512 + x))];
+            const Colour32 colour{pixel[0], pixel[1], pixel[2], pixel[3]};
+            const auto known = std::ranges::find(colours, colour);
+            const char letter = static_cast<char>('a' + (known - colours.begin()));
+            drawing += letter;
+            if (known != colours.end()) continue;
+            colours.push_back(colour);
+            list += fmt::format("{}: {} {} {}, gloss {}\n", letter, colour.R, colour.G, colour.B, colour.A);
+        }
+        drawing += '\n';
+    }
+    return drawing + list;
+}
+
+// Tells which part of a texture of 512 x 512 pixels is not transparent, counted from its top left corner.
+std::string PlaceIn(const Texture& texture) {
+    const auto alphaAt = [&texture](int x, int y) {
+        return texture.Level(0, 0)[static_cast<std::size_t>(4 * ((511 - y) * 512 + x) + 3)];
+    };
+    int left = 512, top = 512, right = -1, bottom = -1;
+    for (int y = 0; y < 512; ++y)
+        for (int x = 0; x < 512; ++x) {
+            if (alphaAt(x, y) == 0) continue;
+            left = std::min(left, x);
+            right = std::max(right, x);
+            top = std::min(top, y);
+            bottom = std::max(bottom, y);
+        }
+    return fmt::format("from {}, {} to {}, {}", left, top, right, bottom);
+}
+
+// Describes a car and destroys it.
+std::string DescriptionOf(const CarBuilder::Built& car) {
+    std::string text = fmt::format("wheels {} m above the ground, with the scales", car.WheelRadius);
+    for (const Vec3& scale : car.WheelScales) text += " (" + TextOf(scale) + ")";
+    text += "\nbounds from " + TextOf(car.Bounds.Min()) + " to " + TextOf(car.Bounds.Max()) + "\n";
+    const auto parts = CarParts::Of(car.Root);
+    text += fmt::format("{} doors, door {} for the passenger\n", parts->Count(), parts->PassengerDoor());
+    for (const auto& pipe : car.Root->GetAll<PortPoint>())
+        text += fmt::format("{} has the size {}\n", pipe->Object()->Name, pipe->Scale);
+    for (const CarBuilder::FarModel& far : car.Far) {
+        const auto shown = SceneObject::Create("(Far) " + far.Name, car.Root)->Add<MeshRenderer>();
+        shown->Shape = far.Mesh;
+        shown->Materials = far.Materials;
+    }
+    // The parts are in the order in which the disk lists their folders.
+    std::map<std::string, Ref<SceneObject>> children;
+    for (std::size_t i = 0; i < car.Root->ChildCount(); ++i)
+        children[car.Root->Child(i)->Name] = car.Root->Child(i);
+    std::size_t index = 0;
+    for (const auto& [name, child] : children) child->SetSiblingIndex(index++);
+    text += "\n" + Testing::Describe(car.Root) + "\nthe paint of the body:\n";
+    const auto textureOf = [&car](const char* name, std::size_t submesh) {
+        return car.Root->Child(name)->GetAll<MeshRenderer>().at(0)->Materials.at(submesh)->MainTexture();
+    };
+    text += DrawingOf(*textureOf("body", 0));
+    text += "\nimage of the wheels: " + PlaceIn(*textureOf("wheel0", 0));
+    text += "\nimage of the windows: " + PlaceIn(*textureOf("headlight", 1));
+    if (car.Root->Child("lamp0")) text += "\nimage of the lamps: " + PlaceIn(*textureOf("lamp0", 0));
+    text += '\n';
+    Destroy(car.Root);
+    return text;
+}
+
+// Returns the block of bytes in which the server describes a car with these items in its slots. All bytes
+// that are not used have the value 0xEE.
+ByteBuffer BlockWith(const std::map<std::size_t, std::uint32_t>& items, const std::vector<int>& options) {
+    const ByteBuffer unused(49, 0xEE);
+    ByteBuffer block(unused.begin(), unused.begin() + 18);
+    const auto add = [&block](const auto& bytes) { block.insert(block.end(), bytes.begin(), bytes.end()); };
+    Testing::StreamWriter slots, level;
+    slots(std::uint16_t{9});
+    for (std::size_t slot = 0; slot < 48; ++slot) slots(items.contains(slot) ? items.at(slot) : 0u);
+    slots(static_cast<int>(options.size()));
+    for (const int option : options) slots(option);
+    add(slots.Bytes);
+    add(unused);
+    add(level.Text("plate")(std::uint16_t{77}).Bytes);
+    return block;
+}
+
+std::string TextOf(const std::optional<CarInfo::Paint>& paint) {
+    if (!paint) return "none";
+    const Colour& c = paint->Color;
+    return fmt::format("{} ({}), type {}, {:.3f} {:.3f} {:.3f}, gloss {:.3f}", paint->Id, paint->Name,
+                       paint->Type, c.R, c.G, c.B, paint->Gloss);
+}
+
+std::string TextOf(const CarLook& look) {
+    return fmt::format(
+        "{}\npaint 1: {}\npaint 2: {}\npaint 3: {}\nneon {}, owner's level {}, effects {}\ndecals {}, with "
+        "the paints "
+        "{}\n\n",
+        look.ToString(), TextOf(look.Paint), TextOf(look.Paint2), TextOf(look.Paint3), look.Neon,
+        look.CharLevel, fmt::join(look.Effects, ", "), fmt::join(look.DecalIds, " "),
+        fmt::join(look.DecalPaints, " "));
+}
+
+// The car of a player, with all kinds of items, and with everything open.
+TEST_F(BuiltCarsTest, ShowsWhatTheServerDescribes) {
+    // There are decals in the slots 20 to 23, and paints in the slots 24 to 26. Option 64 is the second paint
+    // of the second decal.
+    const ByteBuffer block = BlockWith({{0, 102},
+                                        {1, 20},
+                                        {2, 104},
+                                        {4, 105},
+                                        {5, 106},
+                                        {6, 107},
+                                        {7, 108},
+                                        {8, 109},
+                                        {9, 110},
+                                        {10, 111},
+                                        {11, 112},
+                                        {12, 113},
+                                        {13, 114},
+                                        {21, 31},
+                                        {23, 32},
+                                        {24, 10},
+                                        {25, 11},
+                                        {26, 13},
+                                        {40, 50}},
+                                       {-64, 11});
+    const CarLook look = CarLook::FromBlock(block);
+    const CarBuilder::Built car = look.Build("sedan", 0, true);
+    const auto parts = CarParts::Of(car.Root);
+    Frame::Run(0.1);  // so that the next frame has a known length
+    parts->SetDoor(0, true);
+    parts->SetRoof(true);
+    parts->SetHead(true);
+    parts->SetAero(true);
+    for (int i = 0; i < 12; ++i) Frame::Run(0.1);
+    EXPECT_TRUE(
+        IsAsRecorded("car/PlayersCar.txt", TextOf(look) + DescriptionOf(car), Testing::SceneTolerance));
+}
+
+TEST_F(BuiltCarsTest, ShowsTrafficWithPlainPaintsAndStandardParts) {
+    const auto car = CarBuilder::BuildAi(9, {1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, 0.5f, 6, 5);
+    ASSERT_TRUE(car);
+    EXPECT_TRUE(IsAsRecorded("car/TrafficCar.txt", DescriptionOf(*car), Testing::SceneTolerance));
+}
+
+// From level 2 on, cars always have exhaust pipes, lamps and a driver.
+TEST_F(BuiltCarsTest, ShowsACoarseCarWithTheWindowsAndWheelsOfOlderVersions) {
+    CarFlags::Current().StandardGlass = CarFlags::Current().OldWheelSize = true;
+    const auto car = CarBuilder::Build("sedan", {1, 0.5f, 0, 1}, {0, 1, 0, 1}, 2, {}, {{"decal", 8}}, 6);
+    EXPECT_TRUE(IsAsRecorded("car/CoarseCar.txt", DescriptionOf(car), Testing::SceneTolerance));
+}
+
+}  // namespace
+}  // namespace Velmora::World
