@@ -321,6 +321,7 @@ int openat(int folder, const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
+    if ((flags & O_DIRECTORY) && RecordedReads) RecordedReads->push_back(path);
     if ((flags & O_DIRECTORY) && (IsUnmounted(path) || IsSilent(path))) return -1;
     // Only folders count as damaged here: for a file, the call itself must fail, with ENOTDIR.
     const auto opened = static_cast<int>(Call(SYS_openat, folder, path, flags, mode));

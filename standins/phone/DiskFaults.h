@@ -50,7 +50,8 @@ struct DiskFaults {
     // For this many milliseconds from now on, the folder does not exist and cannot be created, like a folder
     // on a storage that the phone has not mounted yet. Files that are already open are not affected.
     static void MountLater(const std::string& folder, std::int64_t milliseconds);
-    // Adds the path of each file that this thread reads from now on to `paths`. nullptr stops this.
+    // Adds the path of each file that this thread reads, and of each folder that it lists, to `paths` from
+    // now on. nullptr stops this.
     static void RecordReads(std::vector<std::string>* paths);
 };
 

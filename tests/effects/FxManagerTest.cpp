@@ -254,8 +254,10 @@ TEST_F(FxManagerTest, DoesNotKeepCarsAliveThatOwnTheirEffects) {
     smoking->Body = SceneObject::Create("model", World);
     smoking->Smoke = FxManager::BlackSmokeOf(smoking, [smoking](int) { return Place(); });
     Destroy(smoking->Body);
+    EXPECT_NO_THROW(ShowFileOn(smoking, "long", Repeatedly));
     Frame::Run(0.01);
     EXPECT_EQ(smoking.use_count(), 1);
+    EXPECT_TRUE(Playing().empty());
 }
 
 TEST_F(FxManagerTest, HidesOnlyTheEffectsOfACarThatThrows) {

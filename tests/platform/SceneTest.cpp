@@ -296,6 +296,23 @@ TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
         expectNear(Quat::FromTo(direction, -direction) * direction, -direction);
 }
 
+TEST_F(SceneTest, OnFirstActiveMayWaitUntilItsObjectIsReleased) {
+    struct Waits : Component {
+        void OnFirstActive() override {
+            Destroy(Object());
+            Frame::Run(0.1);
+        }
+    };
+    EXPECT_FALSE(Make("car")->Add<Waits>());
+    const auto garage = Make("garage");
+    garage->SetActive(false);
+    const auto car = Make("car", garage);
+    EXPECT_TRUE(car->Add<Waits>());
+    EXPECT_FALSE(car->Copy({}));
+    garage->SetActive(true);
+    EXPECT_FALSE(car);
+}
+
 // Without a correction, the rounding errors of many rotations also change the size.
 TEST_F(SceneTest, RotatingAnObjectForHoursKeepsItsSize) {
     const auto wheel = Make("wheel");

@@ -94,7 +94,7 @@ class CarAssembly::PartMaterials {
 CarAssembly::CarAssembly(Order order)
     : _order(std::move(order)), _dir("cars/" + _order.Car), _materials(std::make_shared<SharedMaterials>()) {
     _parts.push_back({"body", _dir, {"body", ""}});
-    for (const std::string& name : _order.PartDirs) {
+    for (const std::string& name : CarBuilder::PartDirs(_dir)) {
         const std::string folder = _dir + "/" + name;
         if (const auto row = CarBuilder::DefaultPart(folder, IdOf(name)))
             _parts.push_back({name, folder, *row});
@@ -311,8 +311,7 @@ CarBuilder::Built CarBuilder::Build(const std::string& car, const Colour& paint,
     PaintAtlas atlas;
     atlas.Paints = {paint, paint2, paint3.value_or(paint)};
     atlas.Glosses = {gloss, gloss2, gloss3};
-    return CarAssembly({car, lod, parts, wheel, points, std::move(decals), PartDirs("cars/" + car)})
-        .Build(atlas);
+    return CarAssembly({car, lod, parts, wheel, points, std::move(decals)}).Build(atlas);
 }
 
 void CarBuilder::Add(const Object& root, const std::string& name, const Asset<Mesh>& mesh,

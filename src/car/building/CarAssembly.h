@@ -19,9 +19,6 @@ class CarAssembly {
         int Wheel;
         bool HasPoints;  // whether to add exhaust pipes, lamps and the driver even at levels 0 and 1
         std::optional<std::vector<CarBuilder::ChosenDecal>> Decals;  // in place of the decal in Parts
-        // The result of CarBuilder::PartDirs. It is kept because the disk may be unable to list the folders
-        // when the paint's texture must be made again.
-        std::vector<std::string> PartDirs;
     };
     explicit CarAssembly(Order order);
     // `colours` has only the car's paints and glosses; the rest of the atlas is added here. Throws an

@@ -131,9 +131,10 @@ class CarBuilder {
 
     // ---- Lists of parts, plates, windows and decals (CarFiles.cpp)
 
-    // Returns the names of the folders in a car's folder. Most of them contain a kind of part. If the disk
-    // cannot list them, logs that and returns none: the car is built without these parts.
-    static std::vector<std::string> PartDirs(const std::string& dir);
+    // Returns the names of the folders in a car's folder, which is listed only once. Most of them contain a
+    // kind of part. If the disk cannot list them, logs that and returns none, so the car is built without
+    // these parts; a later call tries again.
+    static const std::vector<std::string>& PartDirs(const std::string& dir);
     // Returns the text of a file, which is read only once. It is empty if the file is missing.
     static const std::string& Text(const std::string& path);
 

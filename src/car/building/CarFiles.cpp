@@ -7,7 +7,6 @@
 #include "car/building/CarBuilder.h"
 #include "car/tables/CarFlags.h"
 #include "car/tables/TextTable.h"
-#include "formats/ReadOrNothing.h"
 
 namespace Velmora::World {
 
@@ -53,8 +52,9 @@ int CarBuilder::IdOf(const PartIds& parts, const std::string& name) {
     return found == parts.end() ? 0 : found->second;
 }
 
-std::vector<std::string> CarBuilder::PartDirs(const std::string& dir) {
-    return ReadOrNothing(dir, [&dir] { return Files::FoldersIn(GameData::Path(dir)); });
+const std::vector<std::string>& CarBuilder::PartDirs(const std::string& dir) {
+    static auto& lists = Forever<ReadOnce<std::vector<std::string>>>("cars: ");
+    return lists.Get(dir, [&dir] { return Files::FoldersIn(GameData::Path(dir)); });
 }
 
 const std::string& CarBuilder::Text(const std::string& path) { return CachedText(path); }

@@ -105,7 +105,9 @@ FxInstance* FxManager::ShowOnCar(const FxItemList::Item& item, const CarRef& car
     instance->Car = car;
     instance->Info = info;
     if (hasSteps) PrepareSteps(item);
-    return AddInstance(std::move(instance), car->Model());
+    const Place model = car->Model();
+    // If the car has no model or a destroyed one, the effect ends in one of the next frames.
+    return AddInstance(std::move(instance), model ? model : nullptr);
 }
 
 FxInstance* FxManager::AddInstance(std::unique_ptr<FxInstance> instance, const Place& parent) {

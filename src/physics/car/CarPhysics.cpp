@@ -17,20 +17,15 @@ using namespace X86;
 
 namespace {
 
-// Checks the first bytes of a file, and returns a reader for the rest. Throws if they are wrong. The text of
-// the exception must stay the name of the file, because game logics may depend on it.
-ByteReader OpenImage(std::span<const u8> file, std::string_view magic, const char* name) {
+// Checks the first bytes of a file, and calls read(reader) for the rest. Throws if the first bytes are wrong.
+// The text of that exception must stay the name of the file, because game logics may depend on it.
+template <class F>
+void ReadImage(std::span<const u8> file, std::string_view magic, const std::string& name, F read) try {
     ByteReader reader(file);
     if (!std::ranges::equal(reader.ReadBytes(magic.size()), magic)) throw InvalidDataException(name);
-    return reader;
-}
-
-void LoadPages(Cpu& cpu, std::span<const u8> file) {
-    ByteReader reader = OpenImage(file, "KQP1", "pages.bin");
-    for (i32 left = reader.I32(); left > 0; --left) {
-        const u32 address = reader.U32();
-        cpu.Map(address, reader.ReadBytes(PagedMemory::PageSize));
-    }
+    read(reader);
+} catch (const EndOfDataException& error) {
+    throw EndOfDataException(name + ": " + error.what());
 }
 
 // Returns 0 for NaN. std::clamp would return NaN, from which the car may never recover.
@@ -44,15 +39,20 @@ CarPhysics::CarPhysics(std::span<const std::uint8_t> worldBin, std::span<const s
                        IFieldTriangles& field)
     : _field(field) {
     _cpu.Owner = this;
-    LoadPages(_cpu, pagesBin);
-
-    ByteReader reader = OpenImage(worldBin, "KQW1", "world.bin");
-    World = reader.U32();
-    Car = reader.U32();
-    for (i32 left = reader.I32(); left > 0; --left) {
-        const u32 address = reader.U32();
-        _cpu.Map(address, reader.ReadBytes(reader.U32()));
-    }
+    ReadImage(pagesBin, "KQP1", "pages.bin", [this](ByteReader& reader) {
+        for (i32 left = reader.I32(); left > 0; --left) {
+            const u32 address = reader.U32();
+            _cpu.Map(address, reader.ReadBytes(PagedMemory::PageSize));
+        }
+    });
+    ReadImage(worldBin, "KQW1", "world.bin", [this](ByteReader& reader) {
+        World = reader.U32();
+        Car = reader.U32();
+        for (i32 left = reader.I32(); left > 0; --left) {
+            const u32 address = reader.U32();
+            _cpu.Map(address, reader.ReadBytes(reader.U32()));
+        }
+    });
     for (u32 i = 0; i < 4; ++i) Wheels[i] = _cpu.Get((SimCarPtr()->*SimCar::Wheels) + i).Address;
     InstallTerrain();
 }

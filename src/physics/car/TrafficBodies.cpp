@@ -20,7 +20,7 @@ void PutAll(Cpu& cpu, Ptr<void> to, std::span<const float> values) {
 
 }  // namespace
 
-void CarPhysics::LoadAiTemplate(std::span<const std::uint8_t> aibodyBin) {
+void CarPhysics::LoadAiTemplate(std::span<const std::uint8_t> aibodyBin) try {
     ByteReader reader(aibodyBin);
     constexpr std::string_view magic = "KQA1";
     if (!std::ranges::equal(reader.ReadBytes(magic.size()), magic)) throw InvalidDataException("aibody.bin");
@@ -33,6 +33,8 @@ void CarPhysics::LoadAiTemplate(std::span<const std::uint8_t> aibodyBin) {
     const auto shape = reader.ReadBytes(static_cast<u64>(shapeSize));
     _aiBody.assign(body.begin(), body.end());
     _aiShape.assign(shape.begin(), shape.end());
+} catch (const EndOfDataException& error) {
+    throw EndOfDataException(std::string("aibody.bin: ") + error.what());
 }
 
 CarPhysics::Address CarPhysics::AddAiBody(float mass, std::span<const float> vertices,

@@ -53,6 +53,7 @@ void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subM
     if (_content->IndexBytes != 4 || _content->IsDropped()) throw InvalidOperationException(needsClear);
     Content& content = Change(IndexBuffer);
     ByteBuffer& all = content.Buffers[IndexBuffer];
+    const bool isNew = subMesh >= content.SubMeshes.size();
     while (content.SubMeshes.size() <= subMesh)
         content.SubMeshes.push_back({.IndexStart = static_cast<int>(all.size() / 4)});
     SubMesh& own = content.SubMeshes[subMesh];
@@ -69,6 +70,7 @@ void Mesh::SetTriangles(std::span<const std::uint32_t> indices, std::size_t subM
         std::memcpy(&all[static_cast<std::size_t>(4 * own.IndexStart)], indices.data(), indices.size_bytes());
     own.IndexCount += growth;
     own.VertexCount = content.VertexCount;
+    if (isNew) return;  // no indices follow those of a new sub-mesh
     for (SubMesh& other : content.SubMeshes)
         if (&other != &own && other.IndexStart >= oldEnd) other.IndexStart += growth;
 }

@@ -133,9 +133,11 @@ void SceneObject::UpdateActive() {
 
 void SceneObject::UpdateComponent(Component& component) {
     if (_isActiveInTree && !component._wasActive) {
+        const Ref<Component> reference = &component;
         component._wasActive = true;
         Scene::CallAndLogErrors("OnFirstActive", [&] { component.OnFirstActive(); });
-        if (!component.Exists()) return;
+        // The callback may have destroyed the component or this object, and run a frame, which releases them.
+        if (!reference) return;
     }
     const bool on = component._isEnabled && _isActiveInTree;
     if (on == component._isOn) return;
@@ -226,7 +228,7 @@ Ref<SceneObject> SceneObject::Copy(const Ref<SceneObject>& parent) {
     std::unique_ptr<SceneObject> tree = CopyTree(map);
     tree->ForEachInTree([&](Component& component) { component.Retarget(map); });
     // The copy joins the scene only now, so that nothing is left behind if one of the calls above throws.
-    SceneObject* copy = tree.get();
+    const Ref<SceneObject> copy = tree.get();
     copy->_parent = newParent;
     copy->Siblings().push_back(std::move(tree));
     copy->ForEachInTree([](Component& component) { Scene::Get().Add(component); });

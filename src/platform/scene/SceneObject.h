@@ -174,7 +174,7 @@ class SceneObject : public Thing {
 
     template <std::derived_from<Component> T, class... A> Ref<T> Add(A&&... arguments) {
         auto component = std::make_unique<T>(std::forward<A>(arguments)...);
-        T* added = component.get();
+        const Ref<T> added = component.get();
         Attach(std::move(component), Traits::Of<T>());
         return added;
     }

@@ -65,7 +65,12 @@ TEST(CarPhysics, ThrowsForDamagedMemoryImages) {
     EXPECT_NO_THROW(CarPhysics(world, pages, field));
     EXPECT_THROW(CarPhysics(world, std::span(pages).first(pages.size() - 1), field), EndOfDataException);
     EXPECT_THROW(CarPhysics(std::span(world).first(world.size() - 1), pages, field), EndOfDataException);
-    EXPECT_THROW(CarPhysics(std::span(world).first(3), pages, field), EndOfDataException);
+    try {
+        CarPhysics(std::span(world).first(3), pages, field);
+        ADD_FAILURE();
+    } catch (const EndOfDataException& e) {
+        EXPECT_STREQ(e.what(), "world.bin: need 4 bytes at 0, have 3");
+    }
     try {
         CarPhysics(pages, world, field);  // in the wrong order
         ADD_FAILURE();
