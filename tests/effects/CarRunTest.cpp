@@ -1,0 +1,155 @@
+// A recorded run of all effects of a car that drives through a bend: effects on all its parts, smoke, bubbles
+// and flames.
+#include <gtest/gtest.h>
+
+#include "effects/PortPoint.h"
+#include "effects/cars/PortFire.h"
+#include "effects/manager/FxManager.h"
+#include "standins/files/FakeCar.h"
+#include "tests/effects/Stage.h"
+#include "tests/support/FreshProcess.h"
+#include "tests/support/Recorded.h"
+#include "world/light/GraphicsQuality.h"
+
+namespace Velmora::World::FxPcSys {
+namespace {
+
+using namespace Platform;
+using namespace Testing;
+
+// An item for each part of a car, and one on the body for each type of rotation. The types of positions and
+// scales take turns.
+std::string EffectList() {
+    constexpr const char* attaches[] = {"",
+                                        "kAttatchWheel0",
+                                        "kAttatchWheel0n",
+                                        "kAttatchWheel1",
+                                        "kAttatchWheel1n",
+                                        "kAttatchWheel2",
+                                        "kAttatchWheel3",
+                                        "kAttatchLamp",
+                                        "kAttatchPlate",
+                                        "kAttatchPort0",
+                                        "kAttatchPort1",
+                                        "kAttatchHeadLight",
+                                        "kAttatchRearLight"};
+    constexpr const char* positions[] = {"",           "kPosType_X",  "kPosType_Y",  "kPosType_XY",
+                                         "kPosType_Z", "kPosType_XZ", "kPosType_YZ", "kPosType_XYZ"};
+    constexpr const char* rotations[] = {"", "kRotType_X", "kRotType_Y", "kRotType_Z", "kRotType_XYZ"};
+    constexpr const char* scales[] = {"",
+                                      "kSclType_X11",
+                                      "kSclType_1Y1",
+                                      "kSclType_XY1",
+                                      "kSclType_11Z",
+                                      "kSclType_X1Z",
+                                      "kSclType_1YZ",
+                                      "kSclType_XYZ",
+                                      "kSclType_XXX",
+                                      "kSclType_YYY",
+                                      "kSclType_ZZZ"};
+    std::string items, group;
+    for (std::size_t i = 0; i < std::size(attaches) + std::size(rotations); ++i) {
+        items += fmt::format(
+            "<effectItem name='{}' fileName='panel' attatchType='{}' posType='{}' rotType='{}' sclType='{}' "
+            "posOffset='0.1 0.2 0.3'/>\n",
+            i, i < std::size(attaches) ? attaches[i] : "", positions[i % std::size(positions)],
+            rotations[i % std::size(rotations)], scales[i % std::size(scales)]);
+        group += fmt::format("<item name='{}'/>", i);
+    }
+    return items + R"(
+        <effectItem name='wind' fileName='wind' loop='true'><val s='50' v='0.2 0.4 0.8 0.5'/>
+            <val s='150' v='0.6 1 0.1 0.9'/></effectItem>
+        <effectItem name='steps' fileName='short'><seq fileName='short'/><seq fileName='panel' next='0'/>
+            </effectItem>
+        <effectGroup name='all'>)" +
+           group + "<item name='wind'/><item name='steps'/></effectGroup>";
+}
+
+SceneNode Panel(const char* name) {
+    return {.Name = name,
+            .Class = "ReTriList",
+            .Properties = {TextureProperty(name)},
+            .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {0, 0, 2}}, {{0, 0}, {1, 0}, {0, 1}}, {0, 1, 2})};
+}
+
+struct DrivingCar : FakeCar {
+    Place Lamp;
+    std::array<Place, 2> Pipes;
+
+    DrivingCar() {
+        Body = SceneObject::Create("car");
+        for (std::size_t i = 0; i < 4; ++i)
+            Wheels[i] = AddPart({i % 2 ? 0.8f : -0.8f, 0.4f, i < 2 ? 1.3f : -1.2f});
+        Lamp = AddPart({0.6f, 0.7f, 2});
+        Lamp->SetLocalRotation(Quat::AngleAxis(20, Vec3::Right()));
+        for (std::size_t i = 0; i < 2; ++i) {
+            Pipes[i] = AddPart({i ? 0.5f : -0.4f, 0.3f, -2.1f});
+            Pipes[i]->SetLocalRotation(Quat::AngleAxis(170, Vec3::Up()));
+            Pipes[i]->Add<PortPoint>()->Scale = i ? 0.12f : 0.15f;
+        }
+    }
+    Place AddPart(const Vec3& position) const {
+        const auto part = SceneObject::Create("part", Body);
+        part->SetLocalPosition(position);
+        return part;
+    }
+    void DriveTo(float seconds) {
+        const float angle = 0.5f * seconds;  // along a circle with a radius of 20
+        Body->SetLocalPosition({20 - 20 * std::cos(angle), 0.5f * seconds, 20 * std::sin(angle)});
+        MetresPerSecond = {10 * std::sin(angle), 0.5f, 10 * std::cos(angle)};
+        Body->SetLocalRotation(Quat::LookRotation(MetresPerSecond, Vec3::Up()));
+        Kmh = 36 + 40 * seconds;
+    }
+};
+
+TEST(CarRunTest, GivesTheRendererTheSameEffectsAsBefore) {
+    InFreshProcess([] {
+        Stage stage;
+        const std::u16string list = ToUtf16(EffectList());
+        Files::Replace(stage.Folder / "effect/relement/relementeffect.xml",
+                       {reinterpret_cast<const std::uint8_t*>(list.data()), list.size() * 2});
+        Files::Replace(stage.Folder / "effect/bubbletest.xml",
+                       "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' "
+                       "scaleMax='0.7' speedLimit='90' windRatio='12' randomRatio='1.7'/>");
+        stage.Save("panel", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Panel("panel")}});
+        stage.Save("wind", Panel("regend_wind_obj07_Geom"));
+        stage.Save("short", {.Class = "ReFx", .Body = EffectBody(400), .Children = {Panel("puff")}});
+        Material::Global().Set("_KqEnvWeather", Colour{0.5f, 0.6f, 0.7f, 1});
+        GraphicsQuality::Set(1, false);
+
+        const auto car = std::make_shared<DrivingCar>();
+        car->DriveTo(0);
+        const auto findPipe = [&](int i) {
+            return i < 2 ? car->Pipes[static_cast<std::size_t>(i)] : nullptr;
+        };
+        const auto players = FxManager::F5E26B0(
+            "all", car, {2, 5, 1.5f}, findPipe, [&] { return car->Lamp; }, false);
+        const auto driftSmoke = FxManager::SmokeOf(car);
+        const auto blackSmoke = FxManager::BlackSmokeOf(car, findPipe);
+        const auto bubbles = FxManager::BubbleGenOf(car);
+        const auto flames = Drive::PortFire::Attach(car);
+        const auto typedFlames = Drive::PortFire::Attach(car);
+        typedFlames->SetBoostType(3);
+        const auto prepare = [&](int time) {
+            car->DriveTo(static_cast<float>(time) / 1000);
+            stage.PutCamera(car->Body->Position() + Vec3{2, 3, -14}, car->Body->Position());
+            FxManager::SetSmoke(driftSmoke, time < 400 || time > 1000, 1);
+            FxManager::SetSmoke(blackSmoke, true, 2);
+            FxManager::SetBubble(bubbles, car, true, car->Lamp);
+            flames->On = typedFlames->On = time > 400;
+        };
+        const auto describeFlames = [&] {
+            std::string text;
+            for (const auto& fire : {flames, typedFlames}) {
+                const auto renderer = fire->Object()->Get<MeshRenderer>();
+                text += Describe(*renderer->Shape, *renderer->MainMaterial());
+            }
+            return text;
+        };
+        const std::string text = stage.Play({500, 1500}, prepare, describeFlames);
+        EXPECT_TRUE(IsAsRecorded("effects/Car.txt", text, DrawTolerance));
+    });
+}
+
+}  // namespace
+}  // namespace Velmora::World::FxPcSys

@@ -1,0 +1,80 @@
+// A scene for recorded runs of the newer effects, with made-up effect files and textures. The random numbers
+// are always the same. Create it in a process of its own (FreshProcess.h).
+#pragma once
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <functional>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "base/Files.h"
+#include "base/Random.h"
+#include "data/GameData.h"
+#include "platform/Frame.h"
+#include "platform/assets/Bitmap.h"
+#include "platform/drawing/Camera.h"
+#include "standins/files/SceneWriter.h"
+#include "standins/files/TempFolder.h"
+#include "tests/effects/DrawText.h"
+
+namespace Velmora::Testing {
+
+class Stage {
+  public:
+    Stage() {
+        Platform::MainThread::Claim();
+        Random::SetSource(std::mt19937(1));
+        World::GameData::SetRoot(Folder.Path);
+        Files::CreateFolders(Folder / "effect/relement");
+        for (const char* name : {"puff", "sheet", "panel", "driftsmoke", "driftsmokeblack", "bubble_source",
+                                 "boostfire", "boostfireflame2"})
+            Files::Replace(Folder / fmt::format("effect/{}.png", name),
+                           Platform::EncodePng({1, 1, {Platform::Colour32()}}));
+        Files::Replace(Folder / "effect/sheet.vol", " 4 ");
+        Platform::Camera::SetMain(_camera);
+        // The effects round the time down to milliseconds. With half a millisecond more, tiny errors in the
+        // sum of the frames' times make no difference.
+        Platform::Frame::Run(0.0005);
+    }
+
+    void Save(const std::string& name, const SceneNode& root) {
+        Files::Replace(Folder / ("effect/" + name + ".0m"), root.Written().Bytes);
+    }
+    // Looks from one point to another.
+    void PutCamera(const Platform::Vec3& eye, const Platform::Vec3& target) {
+        _camera->Object()->SetPosition(eye);
+        _camera->Object()->SetRotation(Platform::Quat::LookRotation(target - eye, Platform::Vec3::Up()));
+    }
+
+    // Runs a frame each 50 ms, up to the last of the moments. Before each frame, calls prepare(milliseconds).
+    // Returns a description of what the renderer gets at the moments, to which describeMore() can add.
+    std::string Play(
+        const std::vector<int>& moments, const std::function<void(int)>& prepare,
+        const std::function<std::string()>& describeMore = [] { return ""; }) {
+        std::string text;
+        for (int time = 50; time <= moments.back(); time += 50) {
+            prepare(time);
+            Platform::Frame::Run(0.05);
+            if (std::ranges::find(moments, time) == moments.end()) continue;
+            text += fmt::format("---- After {} ms\n\n{}{}\n", time, Describe(*_camera->AfterBlended.at(0)),
+                                describeMore());
+        }
+        return text;
+    }
+
+    TempFolder Folder;
+
+  private:
+    Platform::Ref<Platform::Camera> _camera =
+        Platform::SceneObject::Create("camera")->Add<Platform::Camera>();
+};
+
+// The body of a "ReFx" that lasts for this many milliseconds.
+inline StreamWriter EffectBody(std::uint32_t length) {
+    return StreamWriter().Zeros(12)(std::uint32_t{0}, length).Zeros(2);
+}
+
+}  // namespace Velmora::Testing
