@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 
 #include "physics/car/CarTopSpeed.h"
@@ -175,6 +176,19 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     drive.Run(400, {.Steer = -0.2f, .Throttle = 1});
     EXPECT_LT(std::max(std::abs(drive.Car.Position(0) - x), std::abs(drive.Car.Position(1) - y)), 12);
     EXPECT_EQ(drive.Hash, 18351517506245657904u);
+}
+
+// Other code of the app may change how a thread rounds numbers.
+TEST(Drive, IgnoresTheRoundingModeOfItsThread) {
+    const auto hashOf = [](int mode) {
+        TestDrive drive;
+        std::fesetround(mode);
+        drive.Run(300, {.Steer = 0.5f, .Throttle = 1});
+        EXPECT_EQ(std::fegetround(), mode);
+        std::fesetround(FE_TONEAREST);
+        return drive.Hash;
+    };
+    EXPECT_EQ(hashOf(FE_UPWARD), hashOf(FE_TONEAREST));
 }
 
 }  // namespace

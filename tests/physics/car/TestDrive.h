@@ -65,7 +65,8 @@ class TestDrive {
     template <class T> T Get(X86::Field<SimCar, T> field) {
         return Car.Machine().Get(X86::Ptr<SimCar>(Car.Car)->*field);
     }
-    void Set(X86::Field<X86::SimBody, X86::Vec3> field, const X86::Vec3& value) {
+    template <class Owner, class T>
+    void Set(X86::Field<Owner, T> field, const std::type_identity_t<T>& value) {
         Car.Machine().Put(X86::Ptr<SimCar>(Car.Car)->*field, value);
     }
     int Gear() { return Get(SimCar::Gear); }
