@@ -86,7 +86,7 @@ TEST(Drive, DoesEachSkillMove) {
     EXPECT_TRUE(moves.SuperStop()) << moves.Last;
     drive.Run(150, {.Brake = 1});
     EXPECT_LT(drive.Moves.Speed(), fast * 0.7f);
-    EXPECT_EQ(drive.Hash, 18269028589629111507u);
+    EXPECT_EQ(drive.Hash.Value(), 18269028589629111507u);
 }
 
 TEST(Drive, IsStoppedByAnotherCar) {
@@ -112,7 +112,7 @@ TEST(Drive, IsStoppedByAnotherCar) {
     drive.Car.BeginPairs();
     drive.Run(500, {.Throttle = 1});
     EXPECT_LT(drive.Car.Position(1), -20);
-    EXPECT_EQ(drive.Hash, 2191405947659368402u);
+    EXPECT_EQ(drive.Hash.Value(), 2191405947659368402u);
 }
 
 // The hull of the other car must move with its body.
@@ -135,7 +135,7 @@ TEST(Drive, IsHitByACarThatMoves) {
     }
     EXPECT_TRUE(drive.Car.AiTouched(other));
     EXPECT_GT(drive.Car.Position(1), before + 0.1f);
-    EXPECT_EQ(drive.Hash, 18326177336650387623u);
+    EXPECT_EQ(drive.Hash.Value(), 18326177336650387623u);
 }
 
 // In the air and on its side, the forces act along other axes than while the car stands on its wheels.
@@ -146,7 +146,7 @@ TEST(Drive, LandsOnItsSide) {
     drive.Set(X86::SimBody::AngularVelocity, {X86::F32(), X86::F32(14), X86::F32()});
     drive.Run(1000, {.Steer = 0.5f, .Brake = 1});
     EXPECT_TRUE(drive.Car.OnGround());
-    EXPECT_EQ(drive.Hash, 11396752729090696170u);
+    EXPECT_EQ(drive.Hash.Value(), 11396752729090696170u);
 }
 
 // The hashes contain the state of the car and its wheels after each tick. They must be the same for every
@@ -165,7 +165,7 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     drive.Moves.DriftEnd();
     drive.Run(400, {.Steer = 0.3f, .Brake = 1});
     EXPECT_TRUE(std::isfinite(drive.Car.Position(0)));
-    EXPECT_EQ(drive.Hash, 15940726938429532200u);
+    EXPECT_EQ(drive.Hash.Value(), 15940726938429532200u);
 
     // Now the car drives along walls.
     const float x = drive.Car.Position(0);
@@ -175,7 +175,7 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     drive.Run(200, {.Steer = -0.3f, .Brake = 1});
     drive.Run(400, {.Steer = -0.2f, .Throttle = 1});
     EXPECT_LT(std::max(std::abs(drive.Car.Position(0) - x), std::abs(drive.Car.Position(1) - y)), 12);
-    EXPECT_EQ(drive.Hash, 18351517506245657904u);
+    EXPECT_EQ(drive.Hash.Value(), 18351517506245657904u);
 }
 
 // Other code of the app may change how a thread rounds numbers.
@@ -186,7 +186,7 @@ TEST(Drive, IgnoresTheRoundingModeOfItsThread) {
         drive.Run(300, {.Steer = 0.5f, .Throttle = 1});
         EXPECT_EQ(std::fegetround(), mode);
         std::fesetround(FE_TONEAREST);
-        return drive.Hash;
+        return drive.Hash.Value();
     };
     EXPECT_EQ(hashOf(FE_UPWARD), hashOf(FE_TONEAREST));
 }

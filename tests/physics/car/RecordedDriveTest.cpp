@@ -58,7 +58,7 @@ class RecordedDrive : public TestDrive {
         const FieldPoint place = Place();
         Text += fmt::format("{:6.2f} {:9.3f} {:10.3f} {:7.3f} {:6.2f} {:4} {:5} {:6.3f} {:4}  {:016X}",
                             0.01 * _ticks, place.X, place.Y, place.Z, Moves.Speed(), Gear(),
-                            Get(X86::SimCar::EngineRpm), Car.SteerAngle(0), Moves.Sp, Hash);
+                            Get(X86::SimCar::EngineRpm), Car.SteerAngle(0), Moves.Sp, Hash.Value());
         if (!Car.OnGround()) Text += " in the air";
         if (const float distance = DistanceToWall(); distance < 100)
             Text += fmt::format(" wall in {:.3f} m", distance);

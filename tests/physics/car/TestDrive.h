@@ -15,6 +15,20 @@ inline const Demo::CarImages& Images() {
     return images;
 }
 
+// Hashes all states that are added to it.
+class StateHash {
+  public:
+    // Adds the emulated memory at an address. The size must be a multiple of 4.
+    void Add(X86::Cpu& machine, std::uint32_t address, std::uint32_t size) {
+        for (std::uint32_t i = 0; i < size; i += 4)
+            _hash = (_hash ^ machine.R32(address + i)) * 0x100000001B3;
+    }
+    std::uint64_t Value() const { return _hash; }
+
+  private:
+    std::uint64_t _hash = 0xCBF29CE484222325;
+};
+
 struct Inputs {
     float Steer = 0, Throttle = 0, Brake = 0;
 };
@@ -36,8 +50,8 @@ class TestDrive {
             Car.SetBrake(inputs.Brake);
             Car.Tick();
             Moves.Update();
-            AddState(Car.Car, 21824);
-            for (const auto wheel : Car.Wheels) AddState(wheel, 648);
+            Hash.Add(Car.Machine(), Car.Car, 21824);
+            for (const auto wheel : Car.Wheels) Hash.Add(Car.Machine(), wheel, 648);
         }
     }
 
@@ -82,17 +96,12 @@ class TestDrive {
     FieldGrid Grid;  // declared before Car, which uses it
     CarPhysics Car;
     CarMoves Moves;
-    std::uint64_t Hash = 0xCBF29CE484222325;
+    StateHash Hash;
 
   private:
     IFieldTriangles& Ground(bool ramp) {
         Demo::AddGround(Grid, ramp);
         return Grid;
-    }
-
-    void AddState(std::uint32_t address, std::int32_t size) {
-        for (std::int32_t i = 0; i < size; i += 4)
-            Hash = (Hash ^ Car.Machine().R32(address + static_cast<std::uint32_t>(i))) * 0x100000001B3;
     }
 };
 

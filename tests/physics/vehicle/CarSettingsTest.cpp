@@ -68,7 +68,8 @@ TEST(CarSettings, HaveTheRecordedConsequences) {
         const auto add = [&](const char* name) {
             text += fmt::format("{:22} {:8.3f} {:8.3f} {:7.3f} {:6.2f} {:4} {:5}  {:016X}\n", name,
                                 drive.Car.Position(0), drive.Car.Position(1), drive.Car.Position(2),
-                                drive.Moves.Speed(), drive.Gear(), drive.Get(SimCar::EngineRpm), drive.Hash);
+                                drive.Moves.Speed(), drive.Gear(), drive.Get(SimCar::EngineRpm),
+                                drive.Hash.Value());
         };
         CarSpec spec = drive.Car.ReadSpec();
         spec.MaxGear = 2;  // so that the engine reaches its highest speed

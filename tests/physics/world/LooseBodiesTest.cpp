@@ -46,9 +46,7 @@ class Crates {
         for (int i = 0; i < frames; ++i) {
             const u32 arguments[] = {std::bit_cast<u32>(0.016f)};
             _physics.Invoke(0xE67DD7, _physics.World, arguments);
-            for (const Ptr<SimBody> body : {Upper, Lower})
-                for (u32 offset = 0; offset < 616; offset += 4)
-                    Hash = (Hash ^ _cpu.R32(body.Address + offset)) * 0x100000001B3;
+            for (const Ptr<SimBody> body : {Upper, Lower}) Hash.Add(_cpu, body.Address, 616);
         }
     }
 
@@ -59,7 +57,7 @@ class Crates {
     }
 
     Ptr<SimBody> Upper, Lower;
-    u64 Hash = 0xCBF29CE484222325;
+    StateHash Hash;
 
   private:
     // The vtable of bodies that have a weight.
@@ -162,7 +160,7 @@ TEST(LooseBodies, FallAsRecorded) {
         for (int i = 1; i <= 3; ++i) {
             crates.Advance(30);
             text += fmt::format("{:6.2f}  {}  {}  {:016X}\n", 0.48 * i, crates.PlaceOf(crates.Upper),
-                                crates.PlaceOf(crates.Lower), crates.Hash);
+                                crates.PlaceOf(crates.Lower), crates.Hash.Value());
         }
     }
     EXPECT_TRUE(Testing::IsAsRecorded("physics/world/LooseBodies.txt", text));
