@@ -1,21 +1,44 @@
 // Tests the bytes in which the server sends the parameters of a car.
 #include "physics/car/CarSpec.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+
+#include <algorithm>
 
 #include "base/ByteReader.h"
 #include "base/Errors.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::Exact {
 namespace {
 
+// The server, the PC program's parameter block and the emulated car each have an order of their own.
 TEST(CarSpec, WritesItsFieldsAtTheirOffsets) {
-    const ByteBuffer bytes = CarSpec().ToBytes();
-    ASSERT_EQ(bytes.size(), 1072u);
-    for (const auto& [offset, value] : {std::pair{0, 1}, {8, 500}, {24, -1}, {40, 1}, {1056, 50}, {1060, 30}})
-        EXPECT_EQ(LoadLittle<std::int32_t>(&bytes[static_cast<std::size_t>(offset)]), value) << offset;
-    for (const auto& [offset, value] : {std::pair{4, 1300.0f}, {44, 0.4f}, {76, 25.0f}, {124, 3.6f}})
-        EXPECT_EQ(LoadLittle<float>(&bytes[static_cast<std::size_t>(offset)]), value) << offset;
+    std::string text = "field          default  in the bytes  in the parameter block  in the car\n";
+    const auto add = [&]<class T>(const char* name, T CarSpec::*field, const std::string& entries) {
+        CarSpec spec;
+        const ByteBuffer before = spec.ToBytes();
+        const T value = std::exchange(spec.*field, T(1e6));
+        const ByteBuffer after = spec.ToBytes();
+        const auto offset = std::ranges::mismatch(before, after).in1 - before.begin();
+        text += fmt::format("{:13} {:8.6g}  {:12}{}\n", name, static_cast<double>(value), offset / 4 * 4,
+                            entries);
+    };
+    const auto addAll = [&](const auto& parameters) {
+        for (const auto& p : parameters)
+            add(p.Name, p.Value, fmt::format("  {:22}  {:10}", p.Id, p.CarEntry));
+    };
+    add("Mass", &CarSpec::Mass, "");
+    addAll(CarSpec::Ints());
+    addAll(CarSpec::Floats());
+    add("BoostNeedSp", &CarSpec::BoostNeedSp, "");
+    add("BoostSpentSp", &CarSpec::BoostSpentSp, "");
+    add("SpMaxBonus", &CarSpec::SpMaxBonus, "");
+    add("SpMax", &CarSpec::SpMax, "");
+    EXPECT_TRUE(Testing::IsAsRecorded("physics/car/CarSpec.txt", text));
+    EXPECT_EQ(CarSpec().ToBytes().size(), 1072u);
+    EXPECT_EQ(CarSpec().ToBytes()[0], 1) << "version";
 }
 
 TEST(CarSpec, ReadsWhatItWrote) {

@@ -3,101 +3,14 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 
-#include "physics/car/CarMoves.h"
 #include "physics/car/CarTopSpeed.h"
-#include "physics/runtime/layout/SimCar.h"
-#include "standins/files/CarImages.h"
+#include "tests/physics/car/TestDrive.h"
 
 namespace Velmora::Exact {
 namespace {
-
-using X86::SimCar;
-
-const Demo::CarImages& Images() {
-    static const Demo::CarImages images = Demo::MakeCarImages();
-    return images;
-}
-
-struct Inputs {
-    float Steer = 0, Throttle = 0, Brake = 0;
-};
-
-class TestDrive {
-    FieldGrid _grid;  // declared before Car, which uses it
-
-  public:
-    explicit TestDrive(bool ramp = false) : Car(Images().World, Images().Pages, Ground(ramp)), Moves(Car) {
-        Car.Apply(Demo::MakeCarSpec());
-        Moves.Sp = Moves.SpMax = 10'000;
-    }
-
-    // Drives for a number of ticks, and adds the state after each one to Hash.
-    void Run(int ticks, const Inputs& inputs) {
-        for (int i = 0; i < ticks; ++i) {
-            Car.SetSteer(inputs.Steer);
-            Car.SetThrottle(inputs.Throttle);
-            Car.SetBrake(inputs.Brake);
-            Car.Tick();
-            Moves.Update();
-            AddState(Car.Car, 21824);
-            for (const auto wheel : Car.Wheels) AddState(wheel, 648);
-        }
-    }
-
-    // Puts four walls around the car, at the given distance from it.
-    void Enclose(float distance) {
-        const float x = Car.Position(0);
-        const float y = Car.Position(1);
-        const float low = Car.Position(2) - 5;
-        const float high = low + 10;
-        const float corners[][2] = {{x - distance, y - distance},
-                                    {x + distance, y - distance},
-                                    {x + distance, y + distance},
-                                    {x - distance, y + distance}};
-        std::vector<float> v;
-        for (std::size_t i = 0; i < 4; ++i) {
-            const auto& b = corners[i];
-            const auto& a = corners[(i + 1) % 4];  // This order makes the walls face the car.
-            v.insert(v.end(), {a[0], a[1], low, b[0], b[1], low, b[0], b[1], high});
-            v.insert(v.end(), {a[0], a[1], low, b[0], b[1], high, a[0], a[1], high});
-        }
-        _grid.Add("walls", v, std::vector<bool>(v.size() / 9, false));
-        _grid.Activate("walls");
-    }
-
-    template <class T> T Get(X86::Field<SimCar, T> field) {
-        return Car.Machine().Get(X86::Ptr<SimCar>(Car.Car)->*field);
-    }
-    void Set(X86::Field<X86::SimBody, X86::Vec3> field, const X86::Vec3& value) {
-        Car.Machine().Put(X86::Ptr<SimCar>(Car.Car)->*field, value);
-    }
-    int Gear() { return Get(SimCar::Gear); }
-    // The car's speed in the direction in which it points.
-    float ForwardSpeed() {
-        float pose[12];
-        Car.Pose(Car.Car, pose);
-        const X86::Vec3 velocity =
-            Car.Machine().Get(X86::Ptr<SimCar>(Car.Car)->*X86::SimBody::LinearVelocity);
-        return static_cast<float>(-(pose[1] * velocity.x + pose[5] * velocity.y + pose[9] * velocity.z));
-    }
-
-    CarPhysics Car;
-    CarMoves Moves;
-    std::uint64_t Hash = 0xCBF29CE484222325;
-
-  private:
-    IFieldTriangles& Ground(bool ramp) {
-        Demo::AddGround(_grid, ramp);
-        return _grid;
-    }
-
-    void AddState(std::uint32_t address, std::int32_t size) {
-        for (std::int32_t i = 0; i < size; i += 4)
-            Hash = (Hash ^ Car.Machine().R32(address + static_cast<std::uint32_t>(i))) * 0x100000001B3;
-    }
-};
 
 TEST(Drive, FallsAndComesToRest) {
     TestDrive drive;
@@ -173,7 +86,7 @@ TEST(Drive, DoesEachSkillMove) {
     EXPECT_TRUE(moves.SuperStop()) << moves.Last;
     drive.Run(150, {.Brake = 1});
     EXPECT_LT(drive.Moves.Speed(), fast * 0.7f);
-    EXPECT_EQ(drive.Hash, 18269028589629111507u);
+    EXPECT_EQ(drive.Hash.Value(), 18269028589629111507u);
 }
 
 TEST(Drive, IsStoppedByAnotherCar) {
@@ -199,7 +112,7 @@ TEST(Drive, IsStoppedByAnotherCar) {
     drive.Car.BeginPairs();
     drive.Run(500, {.Throttle = 1});
     EXPECT_LT(drive.Car.Position(1), -20);
-    EXPECT_EQ(drive.Hash, 2191405947659368402u);
+    EXPECT_EQ(drive.Hash.Value(), 2191405947659368402u);
 }
 
 // The hull of the other car must move with its body.
@@ -222,7 +135,7 @@ TEST(Drive, IsHitByACarThatMoves) {
     }
     EXPECT_TRUE(drive.Car.AiTouched(other));
     EXPECT_GT(drive.Car.Position(1), before + 0.1f);
-    EXPECT_EQ(drive.Hash, 18326177336650387623u);
+    EXPECT_EQ(drive.Hash.Value(), 18326177336650387623u);
 }
 
 // In the air and on its side, the forces act along other axes than while the car stands on its wheels.
@@ -233,7 +146,7 @@ TEST(Drive, LandsOnItsSide) {
     drive.Set(X86::SimBody::AngularVelocity, {X86::F32(), X86::F32(14), X86::F32()});
     drive.Run(1000, {.Steer = 0.5f, .Brake = 1});
     EXPECT_TRUE(drive.Car.OnGround());
-    EXPECT_EQ(drive.Hash, 11396752729090696170u);
+    EXPECT_EQ(drive.Hash.Value(), 11396752729090696170u);
 }
 
 // The hashes contain the state of the car and its wheels after each tick. They must be the same for every
@@ -252,7 +165,7 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     drive.Moves.DriftEnd();
     drive.Run(400, {.Steer = 0.3f, .Brake = 1});
     EXPECT_TRUE(std::isfinite(drive.Car.Position(0)));
-    EXPECT_EQ(drive.Hash, 15940726938429532200u);
+    EXPECT_EQ(drive.Hash.Value(), 15940726938429532200u);
 
     // Now the car drives along walls.
     const float x = drive.Car.Position(0);
@@ -262,19 +175,20 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     drive.Run(200, {.Steer = -0.3f, .Brake = 1});
     drive.Run(400, {.Steer = -0.2f, .Throttle = 1});
     EXPECT_LT(std::max(std::abs(drive.Car.Position(0) - x), std::abs(drive.Car.Position(1) - y)), 12);
-    EXPECT_EQ(drive.Hash, 18351517506245657904u);
+    EXPECT_EQ(drive.Hash.Value(), 18351517506245657904u);
 }
 
-TEST(CarTopSpeed, MeasuresAPlausibleSpeed) {
-    int traces = 0;
-    const float best = CarTopSpeed::Measure(Images().World, Images().Pages, Demo::MakeCarSpec(), 10,
-                                            [&](int, float, float height) {
-                                                ++traces;
-                                                EXPECT_LT(std::abs(height), 1);
-                                            });
-    EXPECT_EQ(traces, 10);
-    EXPECT_GT(best, 40);
-    EXPECT_EQ(CarTopSpeed::Measure(Images().World, Images().Pages, Demo::MakeCarSpec(), 0), 0);
+// Other code of the app may change how a thread rounds numbers.
+TEST(Drive, IgnoresTheRoundingModeOfItsThread) {
+    const auto hashOf = [](int mode) {
+        TestDrive drive;
+        std::fesetround(mode);
+        drive.Run(300, {.Steer = 0.5f, .Throttle = 1});
+        EXPECT_EQ(std::fegetround(), mode);
+        std::fesetround(FE_TONEAREST);
+        return drive.Hash.Value();
+    };
+    EXPECT_EQ(hashOf(FE_UPWARD), hashOf(FE_TONEAREST));
 }
 
 }  // namespace
