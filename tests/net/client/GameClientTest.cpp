@@ -4,13 +4,15 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cmath>
+#include <map>
 #include <thread>
 
 #include "base/Futures.h"
 #include "base/Random.h"
-
+#include "base/Text.h"
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Characters.h"
@@ -21,7 +23,9 @@
 #include "net/messages/Relay.h"
 #include "net/transport/Frames.h"
 #include "standins/servers/GameServer.h"
+#include "tests/net/messages/MessageFields.h"
 #include "tests/support/RawServer.h"
+#include "tests/support/Recorded.h"
 #include "tests/support/SilentServer.h"
 #include "tests/support/Soak.h"
 
@@ -79,6 +83,33 @@ class GameClientTest : public testing::Test {
         return count;
     }
 
+    // Lists the messages that each server has received, with their fields. Left out are the name of this
+    // machine, the times from `start` to `end`, and all echo requests after the first one, because these
+    // differ each time.
+    std::string DescribeReceived(std::uint32_t start, std::uint32_t end) const {
+        std::map<std::string, std::string> texts;
+        for (const auto& [server, message] : Server->Received()) {
+            std::string text = Testing::Describe(*message);
+            if (const auto* first = dynamic_cast<const PqFirstPacket*>(message.get())) {
+                char machine[256] = {};
+                gethostname(machine, sizeof machine - 1);
+                EXPECT_EQ(ToUtf8(first->MachineName), machine);
+                PqFirstPacket others = *first;
+                others.MachineName.clear();
+                text = Testing::Describe(others);
+            } else if (const auto* car = dynamic_cast<const GopCarStatus*>(message.get())) {
+                GopCarStatus others = *car;
+                if (car->Time - start <= end - start) others.Time = 0;
+                text = Testing::Describe(others);
+            }
+            std::string& all = texts[server];
+            if (message->Id() != PqUdpEcho::ClassId || all.empty()) all += "    " + text + "\n";
+        }
+        std::string result;
+        for (const auto& [server, text] : texts) result += server + "\n" + text;
+        return result;
+    }
+
     std::mutex Mutex;
     std::vector<std::string> Lines;
     std::vector<std::pair<std::string, std::string>> Inbox;
@@ -88,7 +119,7 @@ class GameClientTest : public testing::Test {
 
 TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
     StartServer({.ServedByAgents = {GopCarStatus::ClassId}});
-    ASSERT_EQ(Login(), "");
+    ASSERT_EQ(Login("secret"), "");
     EXPECT_EQ(Client.AccountId(), GameServer::Account);
     const auto& before = Client.Characters();
     ASSERT_EQ(before.size(), 1u);
@@ -102,24 +133,13 @@ TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
     EXPECT_TRUE(CountLogged("agent agent2@"));
 
     // Until the relay replies, car states go to the agent that serves them.
-    Client.SendCarStatus(1, 2, 3, 1, 0);
-    EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("agent2") == 1; }));
-    for (const auto& [server, message] : Server->Received())
-        if (message->Id() == GopCarStatus::ClassId) {
-            const auto motion = CarMotion::Of(static_cast<const GopCarStatus&>(*message));
-            ASSERT_TRUE(motion);
-            EXPECT_FLOAT_EQ(motion->Rotation[0], std::cos(0.5f));
-            EXPECT_FLOAT_EQ(motion->Rotation[3], std::sin(0.5f));
-            EXPECT_FLOAT_EQ(motion->Yaw(), 1);
-            EXPECT_EQ(motion->Flags, 0x4800A1u);
-        }
+    Client.SendCarStatus(1, 2, 3, /*yaw*/ 1, /*speed*/ 9);
+    Client.SendCarStatus(1, 2, 3, 0.1f, 0.2f, 0.3f, 0.4f, 5, 6, 7, /*interval*/ 70, 8, 9, 10,
+                         /*flags*/ 0x100);
 
-    ASSERT_TRUE(Client.EnterFieldAsync(GameClient::CityRegion(0, 0), 1, 2, 3).get());
-    EXPECT_TRUE(Eventually([&] {
-        return Server->Count<PqEnterField>("agent1") == 1 && Server->Count<PqEnterField>("agent2") == 1;
-    }));
-    EXPECT_EQ(Server->Count<PqEnterField>("game"), 1);
-    EXPECT_GE(Client.ServerNow(), 1'000'000u);
+    ASSERT_TRUE(Client.EnterFieldAsync(GameClient::CityRegion(600, 1300), 600, 1300, 5).get());
+    const std::uint32_t start = Client.ServerNow();
+    EXPECT_GE(start, 1'000'000u);
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
     Client.SendCarStatus(4, 5, 6, 0, 0);
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("udp") == 1; }));
@@ -130,17 +150,17 @@ TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
     EXPECT_EQ(CountPolled("game", "PrEnterField"), 1);
 
     Client.KeepAlive();
-    Client.SendMoveField(1, 2, 3, 4);
+    Client.SendMoveField(GameClient::CityRegion(4, 5), 4, 5, 6);
+    const std::uint32_t end = Client.ServerNow();
     // Even if the client is disposed of immediately, the servers must learn that the player has left.
     Client.LeaveField();
     Client.DisposeAsync().wait();
-    EXPECT_TRUE(Eventually([&] {
-        return Server->Count<PqKeepAlive>("agent1") == 1 && Server->Count<PqMoveField>("game") == 1 &&
-               Server->Count<PqLeaveField>("game") == 1 && Server->Count<PqLeaveField>("agent2") == 1;
-    }));
+    for (const std::string server : {"game", "agent1", "agent2"})
+        EXPECT_TRUE(Eventually([&] { return Server->Count<PqLeaveField>(server) == 1; })) << server;
     EXPECT_FALSE(Client.Connected());
     EXPECT_EQ(CountPolled("game", "Disconnected"), 1);
     EXPECT_EQ(CountPolled("agent1", "Disconnected"), 1);
+    EXPECT_TRUE(Testing::IsAsRecorded("net/client/Evening.txt", DescribeReceived(start, end)));
 }
 
 TEST_F(GameClientTest, TellsThePlayerWhyTheServerRefused) {
