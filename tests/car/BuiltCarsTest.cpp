@@ -2,12 +2,16 @@
 #include <fmt/format.h>
 #include <fmt/ranges.h>
 
+#include <filesystem>
+
 #include "base/Numbers.h"
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
 #include "effects/PortPoint.h"
+#include "platform/assets/Resources.h"
 #include "standins/files/StreamWriter.h"
 #include "tests/car/CarData.h"
+#include "tests/support/FreshProcess.h"
 #include "tests/support/Recorded.h"
 #include "tests/support/SceneText.h"
 
@@ -168,7 +172,7 @@ TEST_F(BuiltCarsTest, ShowsWhatTheServerDescribes) {
 }
 
 TEST_F(BuiltCarsTest, ShowsTrafficWithPlainPaintsAndStandardParts) {
-    const auto car = CarBuilder::BuildAi(9, {1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, 0.5f, 6, 5);
+    const auto car = CarBuilder::BuildAi(9, {1, 0, 0, 1}, {0, 1, 0, 1}, {0, 0, 1, 1}, 0.5f, 5, 5);
     ASSERT_TRUE(car);
     EXPECT_TRUE(IsAsRecorded("car/TrafficCar.txt", DescriptionOf(*car), Testing::SceneTolerance));
 }
@@ -178,6 +182,28 @@ TEST_F(BuiltCarsTest, ShowsACoarseCarWithTheWindowsAndWheelsOfOlderVersions) {
     CarFlags::Current().StandardGlass = CarFlags::Current().OldWheelSize = true;
     const auto car = CarBuilder::Build("sedan", {1, 0.5f, 0, 1}, {0, 1, 0, 1}, 2, {}, {{"decal", 8}}, 6);
     EXPECT_TRUE(IsAsRecorded("car/CoarseCar.txt", DescriptionOf(car), Testing::SceneTolerance));
+}
+
+TEST_F(BuiltCarsTest, ShowsACarWithoutItsMissingAddOns) {
+    Testing::InFreshProcess([] {
+        for (const char* folder : {"wheels", "glass", "plates", "decals", "lamps", "person", "cubemap"})
+            std::filesystem::remove_all(GameData::Path(folder));
+        Resources::Remove("Materials/CarGlass");
+        const auto car = CarBuilder::Build("sedan", {1, 0, 0, 1}, {0, 1, 0, 1}, 2, {},
+                                           {{"frontbumper", 3}, {"lamp", 3}, {"decal", 7}}, 6);
+        EXPECT_TRUE(car.Wheels.empty());
+        EXPECT_EQ(car.WheelRadius, 0.32f);
+        EXPECT_FALSE(car.Root->Child("driver"));
+        EXPECT_FALSE(car.Root->Child("lamp0"));
+        const auto window = car.Root->Child("headlight")->Get<MeshRenderer>()->Materials.at(1);
+        EXPECT_EQ(window->MainColour(), (Colour{0.04f, 0.06f, 0.08f, 0.6f}));
+        EXPECT_EQ(window->Get("_Glossiness").Float(), 0.95f);
+        EXPECT_FALSE(window->MainTexture());
+        // Without the material for windows of parts, they look like the rest of the part.
+        const auto& bumper = car.Root->Child("frontbumper")->Get<MeshRenderer>()->Materials;
+        EXPECT_EQ(bumper.at(1), bumper.at(2));
+        EXPECT_FALSE(bumper.at(2)->Get("_EnvCube").Texture);
+    });
 }
 
 }  // namespace

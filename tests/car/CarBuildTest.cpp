@@ -96,20 +96,34 @@ TEST_F(CarBuildTest, GivesEachSubmeshItsMaterial) {
     const auto paint = body->Materials[0]->MainTexture().As<Texture2D>();
     EXPECT_EQ(paint->Width(), 1);
     EXPECT_EQ(paint->Pixels()[0], (Colour32{255, 0, 0, 255}));
+    EXPECT_EQ(paint->UploadCount(), 1);
+    car.Root->SurviveLoads();
+    Scenes::Load(Scenes::Add([] {}));  // Another scene begins, for example after the loading screen.
     EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }, 0.01));
+    EXPECT_EQ(paint->UploadCount(), 2);
     constexpr Colour32 stripe{255, 255, 255, 178};
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
 
     // The phone takes away the graphics memory, and its storage is silent when the player returns.
-    const std::span<const std::uint8_t> drawn = paint->Level(0, 0);
-    const ByteBuffer original(drawn.begin(), drawn.end());
-    paint->OnPixelsCopied();
-    EXPECT_FALSE(PixelOf(*paint, 0, 0));
-    Demo::DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
-    paint->Restore();
-    Demo::DiskFaults::FailAllButChanges("", 0);
-    EXPECT_TRUE(std::ranges::equal(paint->Level(0, 0), original)) << "an image or a colour is missing";
+    const auto wheel = car.Wheels[0]->GetAll<MeshRenderer>()[0]->MainMaterial()->MainTexture();
+    for (const Asset<Texture>& texture : {Asset<Texture>(paint), wheel}) {
+        const std::span<const std::uint8_t> drawn = texture->Level(0, 0);
+        const ByteBuffer original(drawn.begin(), drawn.end());
+        texture->OnPixelsCopied();
+        EXPECT_FALSE(PixelOf(*texture, 0, 0));
+        Demo::DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
+        texture->Restore();
+        Demo::DiskFaults::FailAllButChanges("", 0);
+        EXPECT_TRUE(std::ranges::equal(texture->Level(0, 0), original)) << "an image or a colour is missing";
+    }
     Destroy(car.Root);
+}
+
+TEST_F(CarBuildTest, KeepsThePlainColourIfThePaintCannotBeComposed) {
+    const auto paint = Make<Texture2D>(1, 1);
+    CarBuilder::ComposeLater("bus", paint, []() -> Pixels { throw InvalidOperationException("no memory"); });
+    EXPECT_TRUE(Testing::RunUntil([&] { return Logged.Count("build bus: atlas failed: no memory") == 1; }));
+    EXPECT_EQ(paint->Width(), 1);
 }
 
 TEST_F(CarBuildTest, TakesMissingMountsAndPartsFromTheFinestModels) {
@@ -163,6 +177,21 @@ TEST_F(CarBuildTest, BuildsTheRestOfACarWithDamagedFiles) {
         Destroy(car.Root);
     }
     for (const std::string& file : damaged) EXPECT_EQ(Logged.Count(file), 1) << file;
+}
+
+TEST_F(CarBuildTest, TakesStandardWheelsIfTheDiskCannotReadTheOthersRightNow) {
+    const auto verticesOfWheel = [](int id) {
+        const auto car = CarBuilder::Build("roadster", red, white, 0, {}, {}, id);
+        const int count = car.Wheels.at(3)->Child("mesh")->Get<MeshRenderer>()->Shape->VertexCount();
+        Destroy(car.Root);
+        return count;
+    };
+    const int standard = verticesOfWheel(0), star = verticesOfWheel(6);
+    EXPECT_NE(standard, star);
+    Demo::DiskFaults::FailAllButChanges(GameData::Path("wheels/pack"), 60'000);
+    EXPECT_EQ(verticesOfWheel(6), standard);
+    Demo::DiskFaults::FailAllButChanges("", 0);
+    EXPECT_EQ(verticesOfWheel(6), star);
 }
 
 TEST_F(CarBuildTest, BuildsAPreparedCarWithoutReadingItsModels) {
@@ -233,10 +262,18 @@ TEST_F(CarBuildTest, MovesTheDoorsOfEachCopySeparately) {
     const auto b = CarCatalog::Clone("roadster", red, parent);
     EXPECT_TRUE(a->IsActiveInTree());
     EXPECT_EQ(RendererOf(a->Child("body"))->Shape, RendererOf(b->Child("body"))->Shape);
+    for (const auto& object : Thing::Existing<SceneObject>())
+        EXPECT_TRUE(object->Name != "roadster" || object->Parent() == parent || !object->IsActive())
+            << "the player would see the original of the copies";
     EXPECT_EQ(CarParts::Of(a)->SetDoor(1, true), 1.166f);
+    Frame::Run(0.1);
+    const auto copyWithMovingDoor = a->Copy(parent);
+    CarParts::Of(copyWithMovingDoor)->SetDoor(1, false);
     for (int i = 0; i < 20; ++i) Frame::Run(0.1);
-    EXPECT_NE(a->Child("door1")->LocalRotation(), Quat());
+    // The open door has turned by one radian.
+    EXPECT_NEAR((a->Child("door1")->LocalRotation() * Vec3::Forward()).Z, std::cos(1.0f), 0.001f);
     EXPECT_EQ(b->Child("door1")->LocalRotation(), Quat());
+    EXPECT_EQ(copyWithMovingDoor->Child("door1")->LocalRotation(), Quat());
     for (int i = 0; i < 2; ++i) EXPECT_FALSE(CarCatalog::Clone("nowhere", red, parent));
     EXPECT_EQ(Logged.Count("car nowhere: no body model in cars/nowhere"), 1);
     Destroy(parent);
@@ -264,6 +301,8 @@ TEST_F(CarBuildTest, FindsPartsInTheirLists) {
     CarFlags::Current().FirstRow = true;
     EXPECT_EQ(CarBuilder::DefaultPart("list", 9)->Mesh, "m0");
     EXPECT_FALSE(CarBuilder::DefaultPart("nowhere", 0));
+    EXPECT_EQ(CarBuilder::PlateTex(7), "gold");
+    EXPECT_EQ(CarBuilder::PlateTex(99), "plain");
 
     std::string utf16 = "\xFF\xFE";
     for (const char c : rows) utf16 += {c, '\0'};
@@ -273,10 +312,17 @@ TEST_F(CarBuildTest, FindsPartsInTheirLists) {
     EXPECT_EQ(*CarBuilder::ModelFile("cars/roadster", "body", 5), "cars/roadster/body_1.0m");
     EXPECT_FALSE(CarBuilder::ModelFile("cars/roadster", "body", -1));
 
+    Logged.Take();
     const auto decal = CarBuilder::Decal(5);
     ASSERT_TRUE(decal && decal->Paints);
     EXPECT_EQ((*decal->Paints)[0], (Colour{250.0f / 255, 200.0f / 255, 20.0f / 255, 1}));
     EXPECT_EQ((*decal->Paints)[1], Colour::Black());
+    EXPECT_FALSE(CarBuilder::Decal(8)->Paints);
+    EXPECT_FALSE(CarBuilder::Decal(4));   // has a smaller image
+    EXPECT_FALSE(CarBuilder::Decal(0));   // stands for a car without decals, although the list has a row 0
+    EXPECT_FALSE(CarBuilder::Decal(99));  // does not exist
+    EXPECT_EQ(Logged.Take(), (Names{"decal 5 'flash' 3color", "decal 8 'star' own colours",
+                                    "decal 4 'small': no 512 texture"}));
 }
 
 TEST_F(CarBuildTest, PutsTheLampsImageWhereItsMeshExpectsIt) {
@@ -301,6 +347,8 @@ TEST_F(CarBuildTest, ReflectsTheSkyUprightAndFromTheRightSides) {
     ASSERT_TRUE(sun);
     for (int face = 0; face < 5; ++face) EXPECT_EQ(sun->Pixels(face)[3].R, 10 * (face + 1));
     EXPECT_EQ(sun->Pixels(5)[0].R, 0);  // The image has the wrong size.
+
+    EXPECT_EQ(CarCubes::Paint(Texture2D::White(), 0.5f)->Order, Material::CutoutOrder);
 }
 
 }  // namespace

@@ -48,6 +48,7 @@ struct CarTest : testing::Test {
         // The fields are item, kind and value. The kinds are paints (101), wheels (103), decals (115), neon
         // lights (126), and a kind for each part folder. The items from 102 on are one of each kind.
         Put("car_items.txt",
+            "\xEF\xBB\xBF"  // the byte order mark of UTF-8
             "10 101 1\n"
             "11 101 2 further fields\r\n"
             "12 101 99\n"
@@ -77,17 +78,22 @@ struct CarTest : testing::Test {
             "60  5\n");
         Put("car_effects.txt",
             "item 20 Wind,Fire\n"
-            "item 13752 EffectType_Item_AngelPhoenix\n"
+            "item 61 EffectType_Item_AngelPhoenix\n"
+            "item 0 Nothing\n"
             "set a Fire,EffectType_SetItem_Legend_X,Ice 20,40\n"
             "set b Never x\n"
             "set c Half 20,41\n"
             "boost item 40 2\n"
+            "boost item 41 no number\n"
+            "boost item 0 3\n"
             "boost set a 7 20,40\n"
             "boost set b 9 20,77\n");
         // CarBuildTest damages the files of wheel 9, decal 6 and lamp 9.
         Put("wheels/pack/list.xml",
-            "<part id='9' name='a' mesh='bent' tex=''/><part id='6' name='a' mesh='star' tex='star'/>");
+            "<part id='9' name='a' mesh='bent' tex=''/><part id='6' name='a' mesh='star' tex='star'/>"
+            "<part id='5' name='a' mesh='star' tex='missing'/>");
         Put("decals/list.xml",
+            "<part id='0' name='Star' tex='star'/><part id='4' name='a' tex='SMALL'/>"
             "<part id='5' name='Flash' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>"
             "<part id='7' name=' Stripes ' tex='STRIPES'/><part id='8' name='Star' tex='star'/>");
         Put("plates/list.xml",
@@ -96,6 +102,12 @@ struct CarTest : testing::Test {
         Put("lamps/list.xml",
             "<part id='4' name='a' mesh='Beacon' tex='Beacon'/><part id='9' name='a' mesh='Dark' tex=''/>"
             "<part id='3' name='a' mesh='Siren' tex='Siren'/>");
+        // The files of these sounds are missing, so the log tells which of them should be played.
+        const auto sound = [](const std::string& name) {
+            return R"("ef_mi_)" + name + R"(": {"group": "car", "stages": [{"files": [")" + name + R"("]}]})";
+        };
+        Put("sound/fx.json", "{" + sound("door_open") + "," + sound("door_close") + "," +
+                                 sound("trunk_open") + "," + sound("trunk_close") + "}");
         Put("car_legend.txt", "#old No 20\na Hero,Star 20,40\nb Zero 0,20\nc None x\n");
     }
 };

@@ -1,8 +1,11 @@
 // Tests of the appearance of cars, which the server describes by items, and of the tables that this needs.
 #include "car/building/CarLook.h"
 
+#include <fmt/format.h>
+
 #include "base/Errors.h"
 #include "car/building/CarCatalog.h"
+#include "car/tables/TextTable.h"
 #include "standins/files/StreamWriter.h"
 #include "tests/car/CarData.h"
 
@@ -40,8 +43,11 @@ TEST_F(CarLookTest, ReadsPaintsPartsAndDecalsFromTheirSlots) {
               "car 4464, paint blue, wheel 6, parts [decal, 5],[frontbumper, 4], legend Hero,Star,Zero, "
               "boost type 7");
 
-    EXPECT_EQ(LookWith({{4, 20}, {5, 21}}).Wheel, 0);
-    EXPECT_EQ(LookWith({{4, 20}, {30, 21}}).Wheel, 6);
+    // Item 21 is the standard wheel, whose value is 0. Some slots ignore such items.
+    std::vector<int> ignoring;
+    for (int slot = 1; slot < 48; ++slot)
+        if (LookWith({{0, 20}, {slot, 21}}).Wheel == 6) ignoring.push_back(slot);
+    EXPECT_EQ(ignoring, (std::vector{27, 28, 29, 30, 31, 32, 33, 34, 35, 36, 37, 38, 44}));
     const CarLook plain = LookWith({{40, 30}});
     EXPECT_EQ(plain.DecalIds[0], 0);
     EXPECT_EQ(plain.Parts.at("decal"), 5);
@@ -53,12 +59,23 @@ TEST_F(CarLookTest, EarnsEffectsFromSingleItemsAndFromSets) {
     EXPECT_EQ(look.BoostType, 7);
     EXPECT_EQ(LookWith({{1, 40}}).BoostType, 2);
 
-    // Item 13752, the phoenix, has its effect in the slots 3 and 36. Another item in slot 36 hides the effect
-    // of a phoenix in slot 3.
-    constexpr const char* phoenix = "EffectType_Item_AngelPhoenix";
-    EXPECT_EQ(LookWith({{3, 13752}}).Effects, Names{phoenix});
-    EXPECT_EQ(LookWith({{3, 13752}, {36, 50}}).Effects, Names{});
-    EXPECT_EQ(LookWith({{3, 13752}, {36, 13752}}).Effects, Names{phoenix});
+    EXPECT_EQ(LookWith({{1, 40}, {2, 41}}).BoostType, 2);  // The type of item 41 is no number.
+
+    // Item 61 has the effect of a phoenix. With a phoenix (item 13752) in slot 3, another item in slot 36
+    // hides the effect. A phoenix in slot 36 has it, too.
+    const struct {
+        Items Fitted;
+        bool HasEffect;
+    } cases[] = {{{{0, 61}}, true},
+                 {{{0, 61}, {3, 13752}}, true},
+                 {{{0, 61}, {36, 50}}, true},
+                 {{{0, 61}, {3, 13752}, {36, 50}}, false},
+                 {{{0, 61}, {3, 13752}, {36, 13752}}, true},
+                 {{{3, 13752}}, false},
+                 {{{36, 13752}}, true}};
+    for (const auto& [fitted, hasEffect] : cases)
+        EXPECT_EQ(LookWith(fitted).Effects, hasEffect ? Names{"EffectType_Item_AngelPhoenix"} : Names{})
+            << testing::PrintToString(fitted);
 }
 
 TEST_F(CarLookTest, ReadsBlocksThatEndEarlyOrHaveWrongCounts) {
@@ -76,6 +93,8 @@ TEST_F(CarLookTest, ReadsBlocksThatEndEarlyOrHaveWrongCounts) {
     const CarLook cut = CarLook::FromBlock(std::span(whole).first(212));
     EXPECT_EQ(cut.CarId, 7);
     EXPECT_EQ(cut.CharLevel, 0);
+    constexpr std::size_t lastOption = 212 + 4 + 3 * 4;
+    EXPECT_EQ(CarLook::FromBlock(std::span(whole).first(lastOption)).DecalPaints, (std::array<int, 12>{}));
 
     // The counts do not match the size of the block.
     for (const auto& [options, textLength] : {std::pair(0x7FFFFFFF, 2), {-9, 2}, {4, -50}, {4, 0x7FFFFFFF}})
@@ -115,10 +134,24 @@ TEST_F(CarLookTest, ReadsTheCatalogueAndTheInfoFiles) {
     EXPECT_EQ(info.F("z", 9), 9);
     EXPECT_EQ(info.F("w", 9), 9);
     EXPECT_EQ(info.Floats("list"), (std::vector<float>{1, 2.5f}));
+    EXPECT_TRUE(info.Floats("y").empty());
     EXPECT_EQ(info.DefaultPaints, (std::vector<int>{99, 1}));
     EXPECT_EQ(info.DefaultPaint().Name, "none");  // paint 99 is unknown, and the next is not tried
     EXPECT_EQ(CarInfo::Of("roadster").DefaultPaint().Name, "blue");
     EXPECT_EQ(CarInfo::Of("nowhere").Values.size(), 0u);
+}
+
+TEST_F(CarLookTest, SkipsWrongRowsOfTables) {
+    Put("table.txt",
+        "\xEF\xBB\xBF"
+        "255 a\r\n256 b\n-1 c\nx d\n 0 e \n");
+    std::string rows;
+    ForEachRow("table.txt", ' ', [&rows](const Fields& row) {
+        const float number = ByteAsFraction(row[0]);
+        rows += fmt::format("{} {};", number, row[1]);
+    });
+    EXPECT_EQ(rows, "1 a;0 e;");
+    EXPECT_EQ(Logged.Take(), Names{"cars: table.txt: not a byte: \"256\""});  // only the first error
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
 // Tests of the moving pieces of cars.
 #include "car/building/CarParts.h"
 
+#include "audio/GameSound.h"
 #include "tests/car/CarData.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
 namespace {
@@ -58,6 +60,29 @@ TEST_F(CarPartsTest, OpensAndClosesDoorsByTheirKeys) {
     Run(20);
     EXPECT_NEAR(Angle(shortTrack), 1.166f, 0.001f);
     EXPECT_EQ(longTrack->LocalRotation(), Quat());
+
+    // A door that is closed while it opens stays closed.
+    Parts->SetDoor(1, true);
+    Run(2);
+    Parts->SetDoor(1, false);
+    Run(20);
+    EXPECT_EQ(longTrack->LocalRotation(), Quat());
+}
+
+TEST_F(CarPartsTest, MakesTheSoundsOfDoorsAndBoot) {
+    EXPECT_TRUE(Testing::RunUntil([] { return GameSound::Has("ef_mi_door_open"); }));
+    for (int i = 0; i < 3; ++i) Parts->AddFixedDoor(i);
+    Parts->SetDoor(0, true);  // silent, because it is another player's car
+    Parts->SetDoor(0, false, true);
+    Parts->Own = true;
+    Parts->SetDoor(0, true);
+    Parts->SetDoor(1, true, false);
+    Parts->SetBoot(true);
+    Parts->CloseAll();
+    std::string sounds;
+    for (const std::string& line : Logged.Take())
+        if (line.starts_with("sound: ef_mi_")) sounds += line.substr(13, line.find(' ', 13) - 13) + " ";
+    EXPECT_EQ(sounds, "door_close door_open trunk_open door_close door_close trunk_close ");
 }
 
 TEST_F(CarPartsTest, ReadsDoorTimesFromTheCarsFile) {
@@ -75,6 +100,7 @@ TEST_F(CarPartsTest, ReadsDoorTimesFromTheCarsFile) {
 }
 
 TEST_F(CarPartsTest, TellsThePassengerDoorAndTheOpenDoors) {
+    EXPECT_FALSE(CarParts::Of({}));
     EXPECT_EQ(Parts->PassengerDoor(), -1);
     EXPECT_EQ(Parts->SetBoot(true), 0);
     for (int i = 0; i < 2; ++i) Parts->AddFixedDoor(i);

@@ -91,6 +91,7 @@ TEST(DrivenCar, AppearsAtOnceWhereTheCarIsPlaced) {
     car.FollowPhysics();
     EXPECT_EQ(body->Position().X, 80);
     Destroy(body);
+    car.FollowPhysics();  // does nothing, because the model is gone
 }
 
 INSTANTIATE_TEST_SUITE_P(BothNoseDirections, DrivenCarTest, testing::Values(1.0f, -1.0f));

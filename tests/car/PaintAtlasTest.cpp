@@ -61,11 +61,11 @@ TEST(PaintAtlas, PastesImagesWithinItsEdges) {
 TEST(PaintAtlas, ReducesOnlyMasksWhoseSizeIsAMultipleOfTheAtlas) {
     MainThread::Claim();
     const auto large = Make<Texture2D>(1024, 1024);
-    large->Pixels()[1] = {255, 3, 0, 0};
-    large->Pixels()[1024] = {255, 2, 0, 0};
+    large->Pixels()[1] = {255, 3, 100, 40};
+    large->Pixels()[1024] = {255, 2, 101, 41};
     const Pixels mask = PaintAtlas::MaskTo512(large);
     ASSERT_EQ(mask.size(), PaintAtlas::Size);
-    EXPECT_EQ(mask[0], (Colour32{127, 1, 0, 0}));
+    EXPECT_EQ(mask[0], (Colour32{127, 1, 50, 20}));
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(1024, 512)).empty());
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(768, 768)).empty());
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(256, 256)).empty());

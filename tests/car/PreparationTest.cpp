@@ -3,6 +3,7 @@
 #include <functional>
 
 #include "base/Futures.h"
+#include "base/WorkerPool.h"
 #include "car/building/CarCatalog.h"
 #include "car/building/CarLook.h"
 #include "car/tables/ItemTables.h"
@@ -63,19 +64,22 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
     Camera::SetMain(eye);
     const auto place = SceneObject::Create("place");
     place->SetPosition({0, 0, 5});
-    const CarLook look = CarLook().With(std::array{30u});  // Item 30 is a decal.
+    // A car with a decal, windows, wheels, a bumper, a lamp, a rear light and a plate.
+    const CarLook look = CarLook().With(std::array{31u, 102u, 20u, 104u, 107u, 112u, 113u});
 
     const struct {
         const char* Name;
         std::function<IsDone()> Prepare;
         std::function<bool()> Show;
     } things[] = {
-        {"car", [&] { return Done(look.Prepare("roadster", 0, true)); },
-         [&] { return bool(look.Build("roadster", 0, true).Root); }},
+        {"car", [&] { return Done(look.Prepare("sedan", 0, true)); },
+         [&] { return bool(look.Build("sedan", 0, true).Root); }},
+        {"coarse car", [] { return Done(CarBuilder::Prepare("roadster", 2, {}, 0)); },
+         [] { return bool(CarBuilder::Build("roadster", {}, {}, 2).Root); }},
         {"copied car", [] { return Done(CarBuilder::Prepare("roadster", 0, {}, 0)); },
          [] { return bool(CarCatalog::Clone("roadster", Colour::White(), {})); }},
-        {"traffic", [] { return Done(CarBuilder::PrepareAi(7, 0, 0)); },
-         [] { return CarBuilder::BuildAi(7, {}, {}, {}, 1, 0, 0).has_value(); }},
+        {"traffic", [] { return Done(CarBuilder::PrepareAi(9, 6, 5)); },
+         [] { return CarBuilder::BuildAi(9, {}, {}, {}, 1, 6, 5).has_value(); }},
         {"blue flames", [] { return Done(Drive::PortFire::Prepare(5)); },
          [] { return Drive::PortFire::Attach({})->SetBoostType(5), true; }},
         {"flames", [] { return Done(Drive::PortFire::Prepare(0)); },
@@ -111,6 +115,30 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
         Demo::DiskFaults::RecordReads(nullptr);
         for (const std::string& path : read)
             EXPECT_FALSE(path.starts_with(GameData::Root())) << thing.Name << ": " << path;
+    }
+}
+
+TEST_F(PreparationTest, IsDoneWhenEverythingHasBeenRead) {
+    // While all workers are busy, a call of Done must not wait for them.
+    std::promise<void> end;
+    const std::shared_future<void> ended = end.get_future();
+    for (int i = 0; i < 256; ++i) WorkerPool::Shared().Run([ended] { ended.wait(); });
+    const auto preparation = CarBuilder::Prepare("sedan", 0, {}, 0);
+    EXPECT_FALSE(preparation->Done());
+    end.set_value();
+    EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
+    EXPECT_TRUE(CarBuilder::PngCache().contains("cars/sedan/sedan_base.png"));
+
+    for (const auto images : {&CarBuilder::Prep::Decodes, &CarBuilder::Prep::Loads}) {
+        CarBuilder::Prep other;
+        std::promise<void> image, models;
+        (other.*images).emplace_back(image.get_future(), "plates/gold.png");
+        EXPECT_FALSE(other.Done());
+        image.set_value();
+        other.Models = models.get_future();
+        EXPECT_FALSE(other.Done());
+        models.set_value();
+        EXPECT_TRUE(other.Done());
     }
 }
 

@@ -121,7 +121,8 @@ void WriteParts() {
         "<part id='0' name='Plain' mesh='plain' tex='plain'/>"
         "<part id='3' name='Sport' mesh='sport' tex='sport'/>");
     Put(dir + "frontbumper/plain_0.0m", ModelOf({{OwnImage}}, {0.1f, -2.1f, 0.2f}));
-    Put(dir + "frontbumper/sport_0.0m", ModelOf({{Painted}, {PartWindow}, {OwnImage}}, {0.1f, -2.2f, 0.2f}));
+    Put(dir + "frontbumper/sport_0.0m",
+        ModelOf({{Painted}, {PartWindow}, {OwnImage}, {PartWindow}}, {0.1f, -2.2f, 0.2f}));
     PutPlainImage(dir + "frontbumper/plain.png", 64, 64, 10);
     PutPlainImage(dir + "frontbumper/sport.png", 64, 64, 20);
 
@@ -173,6 +174,7 @@ void WriteAddOns() {
         };
         return Colour32{amount(1), amount(2), amount(3), 0};
     });
+    PutPlainImage("decals/small.png", 256, 256, 140);
     Put("decals/stripes.xml",
         "<custom> yes</custom>"
         "<color0>255 1 2 3</color0><color1>255 4 5 6</color1><color2>255 7 8 9</color2>");

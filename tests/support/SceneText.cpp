@@ -57,6 +57,7 @@ std::string TextOf(const Texture& texture) {
     if (shape.IsLinear) text += ", linear";
     if (texture.Wrap == WrapMode::Clamp) text += ", clamped";
     const auto bytes = texture.Level(0, 0);
+    if (texture.UploadCount() == 0 && !bytes.empty()) text += ", never uploaded";
     if (shape.Format != TextureFormat::Rgba8 || bytes.empty()) return text;
     std::array<double, 4> sum{};
     for (std::size_t i = 0; i < bytes.size(); ++i) sum[i % 4] += bytes[i];
