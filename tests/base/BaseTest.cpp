@@ -1,21 +1,30 @@
-// Tests of the small helpers in src/base/: text, numbers, files, threads, events and the log.
+// Tests of the small helpers in src/base/: text, numbers, threads, events and the log.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <latch>
+#include <limits>
+#include <map>
+#include <set>
 
+#include "base/ByteReader.h"
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Event.h"
 #include "base/Files.h"
+#include "base/Futures.h"
+#include "base/Lifetime.h"
 #include "base/Log.h"
 #include "base/LogFile.h"
 #include "base/MadeAhead.h"
 #include "base/Numbers.h"
+#include "base/Random.h"
 #include "base/ReadOnce.h"
 #include "base/Scan.h"
 #include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora {
 
@@ -38,6 +47,39 @@ TEST(Text, ConvertsBetweenUtf8AndUtf16AndReplacesInvalidSequences) {
     EXPECT_EQ(ToUtf8(std::u16string{0xD800, u'x', 0xDC00}), "\xEF\xBF\xBDx\xEF\xBF\xBD");
 }
 
+TEST(Text, SplitsAndComparesWithoutTheRulesOfALanguage) {
+    using Parts = std::vector<std::string_view>;
+    EXPECT_EQ(Split("a,,b,", ','), (Parts{"a", "", "b", ""}));
+    EXPECT_EQ(Words(" one\t\r\ntwo"), (Parts{"one", "two"}));
+    EXPECT_EQ(Trim("\t one two\r\n"), "one two");
+    EXPECT_EQ(Trim(" \n"), "");
+    EXPECT_EQ(ToLower("@AZ[az\u00c9"), "@az[az\u00c9");
+    EXPECT_TRUE(EqualsIgnoreCase("aZ", "Az"));
+    EXPECT_FALSE(EqualsIgnoreCase("az", "aza"));
+    EXPECT_FALSE(EqualsIgnoreCase("@", "`"));  // characters just before the letters
+    const std::map<std::string, int, LessIgnoringCase> names{{"b", 1}, {"A", 2}, {"\u00e9", 3}, {"B", 4}};
+    EXPECT_EQ(names, (decltype(names){{"A", 2}, {"b", 1}, {"\u00e9", 3}}));
+}
+
+TEST(ByteReader, ReadsNumbersAndTextsButNothingPastTheEnd) {
+    const ByteBuffer bytes{1, 2, 1, 0xFE, 0xFF, 0xFF, 0xFF, 2, 0, 'h', 'i', 0, 0, 0x20, 0xC0, 7};
+    ByteReader reader(bytes);
+    EXPECT_EQ(reader.U8(), 1);
+    EXPECT_EQ(reader.U16(), 0x102);
+    EXPECT_EQ(reader.I32(), -2);
+    EXPECT_EQ(reader.ShortText(), "hi");
+    EXPECT_EQ(reader.F32(), -2.5f);
+    EXPECT_EQ(reader.Position(), 15u);
+    try {
+        reader.U64();
+        ADD_FAILURE();
+    } catch (const EndOfDataException& error) {
+        EXPECT_STREQ(error.what(), "need 8 bytes at 15, have 1");
+    }
+    EXPECT_EQ(reader.Remaining(), 1u);
+    EXPECT_THROW(reader.Skip(~std::uint64_t{0}), EndOfDataException);
+}
+
 TEST(Scan, FindsEachMatchAndItsCapturedParts) {
     const std::string_view rows =
         "<part id='1' mesh=''/>\n<part  id='22'\n mesh='door' /><PART id='3' mesh='x'/><part id='4' "
@@ -47,6 +89,7 @@ TEST(Scan, FindsEachMatchAndItsCapturedParts) {
         found.push_back(std::to_string(row->Int(0)) + std::string((*row)[1]));
     EXPECT_EQ(found, (std::vector<std::string>{"22door", "4roof"}));
     EXPECT_EQ((*Scan("<a></a>", "<a>*</a>"))[0], "");
+    EXPECT_FALSE(Scan("id=''", "id='#'"));
     EXPECT_EQ(Scan("x='-1.5'", "x='*'")->Float(0), -1.5f);
     EXPECT_THROW(Scan("x='1,5'", "x='*'")->Float(0), InvalidDataException);
     EXPECT_THROW(Scan("99999999999", "9#")->Int(0), InvalidDataException);
@@ -56,6 +99,8 @@ TEST(Scan, FindsEachMatchAndItsCapturedParts) {
     EXPECT_EQ(Scan(damaged, "<a *'"), std::nullopt);
     EXPECT_EQ(WithoutComments("a<!--b\n--><!---->c<!--d"), "ac<!--d");
     EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE, 'h', 0, 'i', 0, 0}), "hi");
+    EXPECT_EQ(DecodeText(ByteBuffer{'h', 0, 'i', 0}), "hi");
+    EXPECT_EQ(DecodeText(ByteBuffer{'h', 'i', 0}), std::string("hi\0", 3));
 }
 
 TEST(Numbers, RoundsHalvesAwayFromZeroAndNeverWritesMinusZero) {
@@ -66,10 +111,14 @@ TEST(Numbers, RoundsHalvesAwayFromZeroAndNeverWritesMinusZero) {
     EXPECT_EQ(Fixed(1e-9, 3), "0.000");
     EXPECT_EQ(ShortFixed(-0.04, 1), "0");
     EXPECT_EQ(ShortFixed(100, 2), "100");
+    EXPECT_EQ(ShortFixed(100, 0), "100");
     EXPECT_EQ(ShortFixed(0.25, 1), "0.3");
     EXPECT_EQ(ShortFixed(0.35f, 1), "0.4");
     EXPECT_EQ(WithCommas(-1234567.5), "-1,234,568");
     EXPECT_EQ(WithCommas(999), "999");
+    EXPECT_EQ(Megabytes(1'572'864, 1), "1.5");
+    constexpr double infinity = std::numeric_limits<double>::infinity();
+    EXPECT_EQ(Fixed(std::nan(""), 1) + Fixed(-infinity, 1) + WithCommas(infinity), "NaN-InfinityInfinity");
 }
 
 TEST(Numbers, RejectsTextsThatAreNotExactlyOneNumber) {
@@ -82,48 +131,7 @@ TEST(Numbers, RejectsTextsThatAreNotExactlyOneNumber) {
     for (const char* text : {"", "+-1", "1.5", "2147483648", "0x10"})
         EXPECT_EQ(ToNumber<int>(text), std::nullopt) << text;
     EXPECT_EQ(ToNumber<unsigned>("-1"), std::nullopt);
-}
-
-TEST(Files, ReplacesAppendsLocksAndDeletesWithoutLeavingTemporaryFiles) {
-    const Testing::TempFolder own;
-    const std::string folder = own / "new";
-    Files::CreateFolders(folder + "/a/b");
-    const std::string path = folder + "/a/b/file";
-    EXPECT_EQ(Files::Size(path), -1);
-    Files::Replace(path, "first, longer");
-    Files::Replace(path, "second");
-    EXPECT_EQ(Files::ReadText(path), "second");
-    EXPECT_EQ(Files::FilesBelow(folder), std::vector<std::string>{"a/b/file"});
-    EXPECT_FALSE(Files::Exists(folder));
-    EXPECT_THROW(Files::ReadAll(folder), IoException);
-    EXPECT_THROW(Files::Replace(folder + "/none/file", "x"), IoException);
-    EXPECT_THROW(Files::Replace(folder + "/a", "x"), IoException);
-    // A link to itself must not prevent the others from being listed.
-    std::filesystem::create_symlink("loop", folder + "/loop");
-    EXPECT_FALSE(Files::Exists(folder + "/loop"));
-    EXPECT_EQ(Files::NamesIn(folder), (std::vector<std::string>{"a", "loop"}));
-    EXPECT_EQ(Files::FoldersIn(folder), std::vector<std::string>{"a"});
-    EXPECT_EQ(Files::FilesBelow(folder), std::vector<std::string>{"a/b/file"});
-    EXPECT_GT(Files::FreeSpace(folder), 0);
-    EXPECT_LT(Files::FreeSpace(folder), INT64_MAX);
-    EXPECT_EQ(Files::FreeSpace("/proc"), INT64_MAX);  // this file system has no size
-
-    FileHandle file(path, FileHandle::Mode::Append);
-    const std::uint8_t more[] = {'!', '?'};
-    file.Write(more);
-    std::uint8_t tail[10];
-    EXPECT_EQ(file.ReadAt(5, tail), 3u);
-    EXPECT_EQ(tail[1], '!');
-    file.Truncate(2);
-    file.Write(more);
-    EXPECT_EQ(Files::ReadText(path), "se!?");
-    {
-        const FolderLock lock(folder + "/a/new");
-        EXPECT_THROW(FolderLock(folder + "/a/new"), InvalidOperationException);
-    }
-    FolderLock(folder + "/a/new");
-    Files::DeleteTree(folder);
-    Files::Delete(path);
+    EXPECT_EQ(ToNumberOrInfinity(" -1e999"), -std::numeric_limits<double>::infinity());
 }
 
 TEST(WorkerPool, AllowsForEachInsideTasksAndPassesErrorsOn) {
@@ -136,6 +144,15 @@ TEST(WorkerPool, AllowsForEachInsideTasksAndPassesErrorsOn) {
                                   if (i == 1) throw IoException("no");
                               }),
                  IoException);
+    // Returns only when the calls on other threads have ended, too.
+    std::latch bothRun(2);
+    std::atomic<int> ended = 0;
+    pool.ForEach(2, [&](int) {
+        bothRun.arrive_and_wait();
+        if (IsBackgroundThread()) std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        ++ended;
+    });
+    EXPECT_EQ(ended, 2);
     EXPECT_EQ(pool.Run([] { return 7; }).get(), 7);
     EXPECT_THROW(pool.Run([] { throw IoException("no"); }).get(), IoException);
 }
@@ -157,6 +174,20 @@ TEST(WorkerPool, StopWaitsForRunningTasksAndDropsTheOthers) {
     EXPECT_TRUE(hasEnded);
     EXPECT_THROW(waiting.get(), std::future_error);
     EXPECT_THROW(pool.Run([] {}).get(), std::future_error);
+
+    WorkerPool other(1);
+    EXPECT_THROW(other.Run([&] { other.Stop(); }).get(), InvalidOperationException);
+}
+
+TEST(WorkerPool, RunOnThreadsWaitsForAllThreadsAndPassesAnErrorOn) {
+    std::latch allRun(3);
+    std::atomic<int> ended = 0;
+    const auto work = [&] {
+        allRun.arrive_and_wait();
+        if (++ended == 2) throw IoException("no");
+    };
+    EXPECT_THROW(RunOnThreads({{"A", 1, work}, {"B", 2, work}}), IoException);
+    EXPECT_EQ(ended, 3);
 }
 
 TEST(MadeAhead, MakesEachObjectOnceEvenIfManyThreadsAskForIt) {
@@ -188,7 +219,8 @@ TEST(MadeAhead, MakesEachObjectOnceEvenIfManyThreadsAskForIt) {
 }
 
 TEST(ReadOnce, ReadsAFileAgainOnlyIfTheDiskCouldNotReadIt) {
-    ReadOnce<int> files;
+    const Testing::CaughtLog log;
+    ReadOnce<int> files("tables: ");
     int reads = 0;
     const auto damaged = [&]() -> int { throw InvalidDataException(std::to_string(++reads)); };
     const auto unreadable = [&]() -> int { throw IoException(std::to_string(++reads)); };
@@ -197,6 +229,7 @@ TEST(ReadOnce, ReadsAFileAgainOnlyIfTheDiskCouldNotReadIt) {
         EXPECT_EQ(files.Get("unreadable", unreadable, 8), 8);  // the second call does not read
     }
     EXPECT_EQ(reads, 2);
+    EXPECT_EQ(log.Lines(), (std::vector<std::string>{"tables: damaged: 1", "tables: unreadable: 2"}));
     std::this_thread::sleep_for(std::chrono::milliseconds(110));
     EXPECT_EQ(files.Get("damaged", [] { return 1; }), 7);
     EXPECT_EQ(files.Get("unreadable", [] { return 2; }), 2);
@@ -232,6 +265,51 @@ TEST(Event, AllowsChangesByHandlersAndByDestructorsOfTheirCaptures) {
     EXPECT_EQ(sum, 3);
 }
 
+TEST(Event, CallAllGoesOnAfterAnError) {
+    Event<int> event;
+    std::string calls;
+    event.Add([](int i) { throw IoException(std::to_string(i)); });
+    event.Add([&](int i) { calls += std::to_string(i); });
+    event.CallAll([&](const std::exception& error) { calls += error.what() + TypeNameOf(error); }, 7);
+    EXPECT_EQ(calls, "7IoException7");
+    EXPECT_THROW(event(7), IoException);
+    EXPECT_EQ(calls, "7IoException7");
+}
+
+TEST(Lifetime, EndsWhenTheLastReferenceIsReleased) {
+    struct Connection {
+        Lifetime<Connection> Life;
+    };
+    auto connection = std::make_shared<Connection>();
+    const std::weak_ptr<Connection> observer = connection;
+    connection->Life.Start(connection);
+    auto work = connection->Life.Hold();
+    const auto ended = connection->Life.Ended();
+    connection->Life.Release();
+    connection.reset();
+    EXPECT_FALSE(observer.expired() || IsReady(ended));
+    work.reset();
+    EXPECT_TRUE(observer.expired() && IsReady(ended));
+}
+
+TEST(Random, StaysWithinItsLimits) {
+    std::uint32_t bits = 0;
+    Random::SetSource([&] { return bits; });
+    EXPECT_EQ(Random::Below(10) + Random::Next() + static_cast<int>(Random::Unit()), 0);
+    bits = ~0u;
+    EXPECT_EQ(Random::Below(10), 9);
+    EXPECT_EQ(Random::Next(), 0x7FFFFFFE);
+    EXPECT_LT(Random::Unit(), 1);
+    EXPECT_GT(Random::Unit(), 0.9999f);
+    Random::SetSource({});
+    std::set<std::int32_t> numbers;
+    for (int i = 0; i < 100; ++i) numbers.insert(Random::Next());
+    EXPECT_GT(numbers.size(), 90u);
+    ByteBuffer key(32);
+    Random::Secure(key);
+    EXPECT_NE(key, ByteBuffer(32));
+}
+
 TEST(WorkerPool, AStopRequestEndsSleepUnlessStopped) {
     const auto start = std::chrono::steady_clock::now();
     {
@@ -250,10 +328,15 @@ TEST(Log, PrintsToStandardErrorWhatASinkLogsOrFailsToWrite) {
         throw IoException("full");
     });
     Log::Info("one");
+    Log::Warning("two");
     Log::SetSink({});
-    Log::Info("two");
-    EXPECT_EQ(lines, 1);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "inner one\none\ntwo\n");
+    Log::SetStackTracer([] { return std::string("  called by nobody\n"); });
+    Log::Info("three");
+    Log::Error("four");
+    Log::SetStackTracer(nullptr);
+    EXPECT_EQ(lines, 2);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "inner one\none\ninner two\nwarning: two\nthree\nerror: four\n  called by nobody\n");
 }
 
 TEST(Log, PrintableLinesCannotFakeOtherLinesOrControlTheTerminal) {
@@ -266,10 +349,10 @@ TEST(Log, PrintableLinesCannotFakeOtherLinesOrControlTheTerminal) {
 TEST(LogFile, KeepsTheBeginningAndTheLatestLines) {
     const Testing::TempFolder folder;
     const std::string path = folder / "log.txt";
-    LogFile log(path, 100);
+    LogFile log(path, 103);
     for (int i = 100; i < 400; ++i) {
         log.Write(std::to_string(i) + " line\n");
-        ASSERT_LE(Files::Size(path), 400);
+        ASSERT_LE(Files::Size(path), 4 * 103);
     }
     const std::string all = Files::ReadText(path);
     EXPECT_TRUE(all.starts_with("100 line\n101 line\n")) << all;

@@ -7,6 +7,8 @@
 
 #include "base/Compression.h"
 #include "base/Errors.h"
+#include "base/Files.h"
+#include "standins/files/TempFolder.h"
 
 namespace Velmora {
 namespace {
@@ -23,6 +25,14 @@ TEST(Crypto, ComputesKnownHashesAndReusesAHasher) {
         hasher.Add(BytesOf("bc"));
         EXPECT_EQ(ToHex(hasher.Finish()), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
     }
+}
+
+TEST(Crypto, HashesLargeFiles) {
+    const Testing::TempFolder folder;
+    ByteBuffer bytes(200'000);
+    for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<std::uint8_t>(i % 251);
+    Files::Replace(folder / "file", bytes);
+    EXPECT_EQ(Md5Hasher::OfFile(folder / "file"), Md5(bytes));
 }
 
 TEST(Crypto, ReadsBase64AndRejectsInvalidText) {
@@ -82,6 +92,14 @@ TEST(Compression, RejectsResultsThatAreTooLargeAndDamagedData) {
     EXPECT_THROW(Gunzip(file, bytes.size() - 1), InvalidDataException);
     EXPECT_THROW(Gunzip(std::span(file).first(file.size() / 2), bytes.size()), InvalidDataException);
     EXPECT_THROW(Gunzip(BytesOf("no gzip file"), 100), InvalidDataException);
+
+    // The deflate data in the gzip file has a header of 10 bytes before it, and a checksum behind it.
+    const auto deflated = std::span(file).subspan(10);
+    ByteBuffer output(bytes.size() + 1);
+    EXPECT_EQ(InflateInto(deflated, output), bytes.size());
+    EXPECT_EQ(InflateInto(deflated, std::span(output).first(1000)), 1000u);
+    EXPECT_LT(InflateInto(deflated.first(deflated.size() / 2), output), bytes.size());
+    EXPECT_THROW(InflateInto(BytesOf("\xFF\xFF\xFF"), output), InvalidDataException);
 }
 
 }  // namespace

@@ -3,13 +3,17 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <asio/write.hpp>
 #include <cstdlib>
 #include <filesystem>
 
+#include "base/Authorities.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Settings.h"
 #include "standins/files/TempFolder.h"
+#include "standins/phone/DiskFaults.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/TlsServer.h"
@@ -42,6 +46,14 @@ void Echo(TlsServer::Stream& stream) {
     for (;;) asio::write(stream, asio::buffer(bytes, stream.read_some(asio::buffer(bytes))));
 }
 
+// Returns the text of the IoException that call() throws.
+template <class F> std::string ErrorOf(F call) try {
+    call();
+    return "no error";
+} catch (const IoException& error) {
+    return error.what();
+}
+
 TEST(NetStream, ExchangesDataWithTheServerThatHasTheRightKey) {
     TlsServer server(Echo);
     NetStream stream = Open(server, "127.0.0.1", [&](std::span<const std::uint8_t> key) {
@@ -63,7 +75,10 @@ TEST(NetStream, ExchangesDataWithTheServerThatHasTheRightKey) {
 
 TEST(NetStream, RejectsServersWithAnotherKeyOrWithoutTls) {
     TlsServer server(Echo);
-    EXPECT_THROW(Open(server, "127.0.0.1", [](auto) { return false; }), IoException);
+    NetStream other = NetStream::Connect("127.0.0.1", server.Port(), FiveSeconds);
+    EXPECT_NE(ErrorOf([&] { other.StartTls("127.0.0.1", [](auto) { return false; }); }).find("expected key"),
+              std::string::npos);
+    EXPECT_THROW(other.Write(std::array<std::uint8_t, 1>{}), IoException);
 
     Testing::RawServer plain;
     std::thread hangUp([&] {
@@ -76,18 +91,44 @@ TEST(NetStream, RejectsServersWithAnotherKeyOrWithoutTls) {
     hangUp.join();
 }
 
-// Needs a process of its own, because a process reads the list of authorities only once.
-TEST(NetStreamDeathTest, TrustsTheAuthoritiesOfTheSystemForTheRightHost) {
-    Testing::InFreshProcess([] {
-        TlsServer trusted(Echo), unknown(Echo);
-        const Testing::TempFolder folder;
-        const std::string file = folder / "authority.pem";
-        Files::Replace(file, trusted.Certificate());
-        setenv("SSL_CERT_FILE", file.c_str(), 1);
-        EXPECT_TRUE(IsTrusted(trusted, "data.example"));
-        EXPECT_FALSE(IsTrusted(trusted, "other.example"));
-        EXPECT_FALSE(IsTrusted(unknown, "data.example"));
-    });
+// Many servers have one address for several hosts, and need to know which one is meant. What arrived before
+// the encryption may come from anybody, so it must not be read as if it were encrypted.
+TEST(NetStream, NamesTheHostAndForgetsWhatArrivedUnencrypted) {
+    const auto sendHost = [](TlsServer::Stream& stream) {
+        const char* host = SSL_get_servername(stream.native_handle(), TLSEXT_NAMETYPE_host_name);
+        asio::write(stream, asio::buffer(std::string(host ? host : "none")));
+    };
+    TlsServer server(sendHost, "plain");
+    NetStream stream = NetStream::Connect("127.0.0.1", server.Port(), FiveSeconds);
+    std::string text(12, ' ');
+    const std::span bytes(reinterpret_cast<std::uint8_t*>(text.data()), text.size());
+    EXPECT_EQ(stream.Read(bytes.first(1)), 1u);
+    stream.StartTls("data.example", AnyKey);
+    EXPECT_EQ(stream.Read(bytes), text.size());
+    EXPECT_EQ(text, "data.example");
+}
+
+// These need processes of their own, because a process reads the list of authorities only once.
+TEST(NetStreamDeathTest, TrustsTheAuthoritiesOfTheDeviceOrOfTheSettingsForTheRightHost) {
+    for (const std::string source : {"file", "folder", "settings"})
+        Testing::InFreshProcess([&source] {
+            TlsServer trusted(Echo), unknown(Echo);
+            const Testing::TempFolder folder;
+            const std::string file = folder / "authority.pem";
+            asio::ssl::context tls(asio::ssl::context::tls_server);
+            Files::Replace(folder / "other.pem", SelfSigned::For(tls.native_handle(), "other").Certificate);
+            Files::Replace(file, (source == "settings" ? unknown : trusted).Certificate());
+            setenv("SSL_CERT_FILE", source == "folder" ? folder.Path.c_str() : file.c_str(), 1);
+            if (source == "settings") Settings::Authorities = trusted.Certificate();
+            if (source == "file") {
+                Demo::DiskFaults::FailReads(1 << 30);
+                EXPECT_THROW(TrustedAuthorities(), IoException);
+                Demo::DiskFaults::FailReads(0);
+            }
+            EXPECT_TRUE(IsTrusted(trusted, "data.example")) << source;
+            EXPECT_FALSE(IsTrusted(trusted, "other.example")) << source;
+            EXPECT_FALSE(IsTrusted(unknown, "data.example")) << source;
+        });
 }
 
 TEST(NetStreamDeathTest, IgnoresCertificatesInTheCurrentFolder) {
@@ -109,7 +150,7 @@ TEST(NetStream, StopsWaitingAfterATimeoutAClosedConnectionAndARefusal) {
     std::uint8_t bytes[10];
     {
         NetStream stream = Open(silent, "127.0.0.1", AnyKey, {5000, 500, 5000});
-        EXPECT_THROW(stream.Read(bytes), TimeoutException);
+        EXPECT_TRUE(ErrorOf([&] { stream.Read(bytes); }).ends_with(": reading timed out"));
     }
     {
         NetStream stream = Open(silent, "127.0.0.1", AnyKey, {5000, 60'000, 5000});
@@ -117,7 +158,7 @@ TEST(NetStream, StopsWaitingAfterATimeoutAClosedConnectionAndARefusal) {
             std::this_thread::sleep_for(std::chrono::milliseconds(50));
             stream.Close();
         });
-        EXPECT_THROW(stream.Read(bytes), IoException);
+        EXPECT_TRUE(ErrorOf([&] { stream.Read(bytes); }).ends_with(": closed"));
         closer.join();
     }
     {
@@ -125,7 +166,10 @@ TEST(NetStream, StopsWaitingAfterATimeoutAClosedConnectionAndARefusal) {
         stream.Write(std::span(bytes, 1));
         EXPECT_EQ(stream.Read(bytes), 0u);  // the server has closed the connection
     }
-    EXPECT_THROW(NetStream::Connect("127.0.0.1", 1, FiveSeconds), IoException);
+    EXPECT_EQ(ErrorOf([] { NetStream::Connect("127.0.0.1", 1, FiveSeconds); }),
+              "127.0.0.1:1: Connection refused");
+    for (const int port : {0, 65536})
+        EXPECT_THROW(NetStream::Connect("127.0.0.1", port, FiveSeconds), ArgumentException);
 }
 
 TEST(NetStream, AStopRequestEndsTheTlsHandshake) {

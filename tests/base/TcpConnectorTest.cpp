@@ -1,11 +1,12 @@
 // Tests of TcpConnector with servers that do not respond, and with a replacement for the system's look-up of
-// host names.
+// host names. Also tests IoThreads.
 #include "base/TcpConnector.h"
 
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <netdb.h>
 
+#include <asio/post.hpp>
 #include <atomic>
 #include <chrono>
 #include <cstring>
@@ -15,6 +16,7 @@
 #include "base/IoThreads.h"
 #include "base/NetStream.h"
 #include "base/Spawn.h"
+#include "tests/support/FreshProcess.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/SilentServer.h"
 
@@ -74,6 +76,31 @@ TEST(TcpConnector, ConnectsToLocalhostWithoutANetwork) {
     Spawn(IoThreads::Context().get_executor(),
           connector->Connect("localhost", port, TcpConnector::Addresses::V4), asio::use_future)
         .get();
+}
+
+TEST(TcpConnector, AbortEndsAnAttemptWithItsReason) {
+    const Testing::SilentServer silent;
+    const auto connector = TcpConnector::Make();
+    auto connecting = Spawn(IoThreads::Context().get_executor(),
+                            connector->Connect("127.0.0.1", static_cast<std::uint16_t>(silent.Port()),
+                                               TcpConnector::Addresses::V4),
+                            asio::use_future);
+    connector->Abort(asio::error::host_unreachable);
+    try {
+        connecting.get();
+        ADD_FAILURE();
+    } catch (const IoException& error) {
+        EXPECT_STREQ(error.what(), "No route to host");
+    }
+}
+
+TEST(IoThreadsDeathTest, WaitForRunsHandlersEvenAfterTheThreadsWereStopped) {
+    Testing::InFreshProcess([] {
+        std::promise<void> done;
+        IoThreads::Stop();
+        asio::post(IoThreads::Context(), [&done] { done.set_value(); });
+        IoThreads::WaitFor(done.get_future().share());
+    });
 }
 
 TEST(TcpConnector, StaysAliveBetweenTheCallOfConnectAndItsStart) {

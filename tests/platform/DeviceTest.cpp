@@ -68,60 +68,6 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
     Files::DeleteTree(App::DataFolder);
 }
 
-TEST(FilesPatience, LastsForASilentDiskButNotForDamagedFiles) {
-    const Testing::TempFolder folder;
-    Files::CreateFolders(folder / "more");
-    Files::Replace(folder / "more/readable", "x");
-    const Files::Patience patience(folder.Path, {});
-    for (int i = 0; i < 7; ++i) {
-        const std::string damaged = folder / ("damaged" + std::to_string(i));
-        Files::Replace(damaged, "x");
-        std::filesystem::permissions(damaged, std::filesystem::perms::none);
-        EXPECT_THROW(Files::ReadAll(damaged), IoException);
-    }
-    Demo::DiskFaults::FailAllButChanges(folder.Path, 500);
-    EXPECT_EQ(Files::ReadText(folder / "more/readable"), "x");
-}
-
-// Otherwise, a slow disk would delay the end of the app.
-TEST(FilesPatience, ReadsNothingAfterAStopRequest) {
-    const Testing::TempFolder folder;
-    Files::Replace(folder / "file", "x");
-    std::stop_source stop;
-    stop.request_stop();
-    const Files::Patience patience(folder.Path, stop.get_token());
-    EXPECT_THROW(Files::ReadAll(folder / "file"), IoException);
-    EXPECT_THROW(Files::NamesIn(folder.Path), IoException);
-    EXPECT_TRUE(Files::Exists(folder / "file"));
-}
-
-// A dying memory card can take long for each file that it cannot read.
-TEST(FilesPatience, SoonEndsAfterAStopRequestAlthoughEachReadFailsSlowly) {
-    const Testing::TempFolder folder;
-    for (int i = 0; i < 10; ++i) Files::Replace(folder / ("file" + std::to_string(i)), "x");
-    const auto read = [&] { Files::ReadAll(folder / "file0"); };
-    const auto readWithPatience = [&](const std::stop_token& stop) {
-        const Files::Patience patience(folder.Path, stop);
-        read();
-    };
-    const auto readWhenAnswered = [&](const std::stop_token& stop) {
-        Files::ReadWhenAnswered(folder.Path, stop, read);
-    };
-    for (const auto& wait : std::initializer_list<std::function<void(const std::stop_token&)>>{
-             readWithPatience, readWhenAnswered}) {
-        Demo::DiskFaults::FailAllButChanges(folder / "file", 60'000, /*delay*/ 300);
-        std::stop_source stop;
-        const std::jthread stopper([&stop] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1300));  // until it tries the other files
-            stop.request_stop();
-        });
-        const auto start = std::chrono::steady_clock::now();
-        EXPECT_THROW(wait(stop.get_token()), IoException);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(2400));
-        Demo::DiskFaults::FailAllButChanges("", 0);
-    }
-}
-
 TEST(PreferencesTest, StayValidIfTheFileIsDamagedOrTheDiskIsFull) {
     Testing::CaughtLog log;
     const Testing::TempFolder folder;

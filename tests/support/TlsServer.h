@@ -6,6 +6,7 @@
 #include <asio/ip/tcp.hpp>
 #include <asio/read.hpp>
 #include <asio/ssl.hpp>
+#include <asio/write.hpp>
 #include <atomic>
 #include <functional>
 #include <string>
@@ -20,9 +21,11 @@ class TlsServer {
     using Stream = asio::ssl::stream<asio::ip::tcp::socket>;
 
     // Calls script(stream) for each connection, and closes it afterwards. An exception of the script only
-    // ends its connection.
-    explicit TlsServer(std::function<void(Stream&)> script)
-        : _tls(asio::ssl::context::tls_server), _acceptor(_context, {asio::ip::address_v4::loopback(), 0}) {
+    // ends its connection. `greeting` is sent before that, without encryption.
+    explicit TlsServer(std::function<void(Stream&)> script, std::string greeting = "")
+        : _greeting(std::move(greeting)),
+          _tls(asio::ssl::context::tls_server),
+          _acceptor(_context, {asio::ip::address_v4::loopback(), 0}) {
         _thread = std::thread([this, script = std::move(script)] { Serve(script); });
     }
     ~TlsServer() {
@@ -44,6 +47,7 @@ class TlsServer {
             try {
                 Stream stream(_acceptor.accept(), _tls);
                 if (_stopped) return;
+                asio::write(stream.next_layer(), asio::buffer(_greeting));
                 stream.handshake(asio::ssl::stream_base::server);
                 script(stream);
             } catch (const std::exception&) {
@@ -52,6 +56,7 @@ class TlsServer {
         }
     }
 
+    const std::string _greeting;
     asio::io_context _context;
     asio::ssl::context _tls;
     asio::ip::tcp::acceptor _acceptor;
