@@ -74,9 +74,7 @@ SceneNode Panel(std::string name, std::vector<StreamWriter> properties) {
 }
 
 void SaveFiles(Stage& stage) {
-    const std::u16string list = ToUtf16(EffectList());
-    Files::Replace(stage.Folder / "effect/relement/relementeffect.xml",
-                   {reinterpret_cast<const std::uint8_t*>(list.data()), list.size() * 2});
+    stage.SaveList(EffectList());
     Files::Replace(stage.Folder / "effect/bubbletest.xml",
                    "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' scaleMax='0.7' "
                    "speedLimit='65' windRatio='12' randomRatio='1.7'/>");

@@ -41,6 +41,12 @@ class Stage {
         Platform::Frame::Run(0.0005);
     }
 
+    // Saves the list of the effects that cars can have.
+    void SaveList(std::string_view text) {
+        const std::u16string units = ToUtf16(text);
+        Files::Replace(Folder / "effect/relement/relementeffect.xml",
+                       {reinterpret_cast<const std::uint8_t*>(units.data()), units.size() * 2});
+    }
     void Save(const std::string& name, const SceneNode& root) {
         Files::Replace(Folder / ("effect/" + name + ".0m"), root.Written().Bytes);
     }
