@@ -57,12 +57,15 @@ SceneNode Square(std::string name, std::vector<StreamWriter> properties) {
 
 constexpr int AddsLight = 2, CoversOthers = 6;  // destination factors for blending
 
-SceneNode Sparks(int destinationFactor, std::string texture) {
+constexpr int Add = 129, AddToo = 128;  // two numbers for the same way to blend
+
+SceneNode Sparks(int destinationFactor, std::string texture, int blend = Add) {
     Testing::FxEmitter e;
     e.Life = 1000;
     e.Interval = 10;
     e.Count = 1;
     e.MaxEmits = 1000;
+    e.Blend = blend;
     e.Dst = destinationFactor;
     e.SizeMin = {1, 1, 1};
     e.Texture = std::move(texture);
@@ -454,8 +457,9 @@ TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
     same.Body = StreamWriter().Zeros(12)(std::uint16_t{0x27BB}, std::uint16_t{5});
     root.Children.insert(root.Children.end(), 599, same);
     root.Children.insert(root.Children.end(), {Square("glass", {covering}), same, same});
-    root.Children.insert(root.Children.end(), {Sparks(AddsLight, ""), Sparks(AddsLight, ""),
-                                               Sparks(CoversOthers, ""), Sparks(AddsLight, "")});
+    root.Children.insert(root.Children.end(),
+                         {Sparks(AddsLight, ""), Sparks(AddsLight, "", AddToo), Sparks(AddsLight, ""),
+                          Sparks(CoversOthers, ""), Sparks(AddsLight, "")});
     Save("many", root);
     ASSERT_TRUE(FxManager::SpawnAnchored("many", World, {}, false, 0, 100));
     std::vector<std::size_t> meshes;
@@ -464,8 +468,8 @@ TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
         meshes.push_back(command.Transforms.size());
         indices.push_back(command.Shape->SubMeshes().at(command.SubMesh).IndexCount);
     }
-    EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1}));
-    EXPECT_EQ(indices, (std::vector<int>{3, 3, 3, 3, 144, 72, 72}));
+    EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1, 1}));
+    EXPECT_EQ(indices, (std::vector<int>{3, 3, 3, 3, 144, 72, 72, 72}));
     FxRenderer::TestSkip = {"GLASS", "#part"};
     EXPECT_EQ(DrawFrame().size(), 3u);
     FxRenderer::TestSkip.clear();
@@ -479,9 +483,11 @@ TEST_F(FxManagerTest, AllocatesNoMemoryInASteadyFrame) {
     Save("steady", root);
     FxManager::SpawnAnchored("steady", World, {}, false, 0, 0);
     for (int i = 0; i < 120; ++i) Frame::Run(0.01);
+    const std::size_t indices = DrawFrame().back().Shape->Indices().size();
     const std::int64_t before = Testing::HeapUse::Allocations;
     for (int i = 0; i < 20; ++i) Frame::Run(0.01);
     EXPECT_EQ(Testing::HeapUse::Allocations, before);
+    EXPECT_EQ(DrawFrame().back().Shape->Indices().size(), indices);
 }
 
 // ---- Smoke and bubbles
