@@ -107,13 +107,14 @@ struct SceneNode {
     std::vector<SceneNode> Children;
     Platform::Vec3 Pos, Scale{1, 1, 1};
     Platform::Vec3 X{1, 0, 0}, Y{0, 1, 0}, Z{0, 0, 1};  // the rotated axes
+    Platform::Vec3 BoxLow, BoxHigh;                     // two corners of the bounding box
 
     StreamWriter Written() const {
         StreamWriter w;
         w.Object(Class, 1).Text(Name)(static_cast<std::uint32_t>(Children.size()));
         for (const SceneNode& child : Children) w.Append(child.Written());
-        for (const auto& v : {X, Y, Z, Pos, Scale}) Put(w, v);
-        w.Zeros(53)(true);
+        for (const auto& v : {X, Y, Z, Pos, Scale, BoxLow, BoxHigh}) Put(w, v);
+        w.Zeros(29)(true);
         for (const StreamWriter& property : Properties) Optional(w, property);
         return w.Zeros(10 - Properties.size() + 2).Append(Body);
     }

@@ -5,6 +5,7 @@
 #include "effects/PortPoint.h"
 #include "effects/cars/PortFire.h"
 #include "effects/manager/FxManager.h"
+#include "platform/assets/Resources.h"
 #include "standins/files/FakeCar.h"
 #include "tests/effects/Stage.h"
 #include "tests/support/FreshProcess.h"
@@ -57,19 +58,35 @@ std::string EffectList() {
         group += fmt::format("<item name='{}'/>", i);
     }
     return items + R"(
-        <effectItem name='wind' fileName='wind' loop='true'><val s='50' v='0.2 0.4 0.8 0.5'/>
-            <val s='150' v='0.6 1 0.1 0.9'/></effectItem>
-        <effectItem name='steps' fileName='short'><seq fileName='short'/><seq fileName='panel' next='0'/>
-            </effectItem>
-        <effectGroup name='all'>)" +
-           group + "<item name='wind'/><item name='steps'/></effectGroup>";
+        <effectItem name='wind' fileName='wind' loop='true'><val s='40' v='0.2 0.4 0.8 0.5'/>
+            <val s='60' v='0.6 1 0.1 0.9'/></effectItem>
+        <effectItem name='steps' fileName='panel' updatePRS='false' rotType='kRotType_XYZ' sclType='kSclType_XYZ'>
+            <seq fileName='panel'/><seq fileName='fading' next='2'/><seq fileName='fading' loop='true'/></effectItem>
+        <effectGroup name='all'><item name='steps'/><item name='wind'/>)" +
+           group + "</effectGroup>";
 }
 
-SceneNode Panel(const char* name) {
-    return {.Name = name,
+SceneNode Panel(std::string name, std::vector<StreamWriter> properties) {
+    return {.Name = std::move(name),
             .Class = "ReTriList",
-            .Properties = {TextureProperty(name)},
+            .Properties = std::move(properties),
             .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {0, 0, 2}}, {{0, 0}, {1, 0}, {0, 1}}, {0, 1, 2})};
+}
+
+void SaveFiles(Stage& stage) {
+    stage.SaveList(EffectList());
+    Files::Replace(stage.Folder / "effect/bubbletest.xml",
+                   "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' scaleMax='0.7' "
+                   "speedLimit='65' windRatio='12' randomRatio='1.7'/>");
+    const StreamWriter fading =
+        TextureProperty("puff", {}, Number({FxCycle::Once, 1, 0, 0, 600}, Linear, {{0, {0.2f}}, {600, {1}}}));
+    constexpr std::uint32_t destinationAlpha = 7, inverseDestinationAlpha = 8;
+    stage.Save("panel", {.Class = "ReFx",
+                         .Body = EffectBody(1000),
+                         .Children = {Panel("panel", {TextureProperty("panel")})}});
+    stage.Save("wind", {.Children = {Panel("regend_wind_obj00_Geom", {}),
+                                     Panel("regend_wind_obj12_Geom", {fading})}});
+    stage.Save("fading", Panel("fading", {fading, Blend(destinationAlpha, inverseDestinationAlpha)}));
 }
 
 struct DrivingCar : FakeCar {
@@ -98,56 +115,60 @@ struct DrivingCar : FakeCar {
         Body->SetLocalPosition({20 - 20 * std::cos(angle), 0.5f * seconds, 20 * std::sin(angle)});
         MetresPerSecond = {10 * std::sin(angle), 0.5f, 10 * std::cos(angle)};
         Body->SetLocalRotation(Quat::LookRotation(MetresPerSecond, Vec3::Up()));
-        Kmh = 36 + 40 * seconds;
+        Kmh = 30 + 10 * seconds;
     }
 };
 
+// Lets the car drive, and returns what the renderer gets at the moments.
+std::string Play(const std::vector<int>& moments) {
+    Stage stage;
+    SaveFiles(stage);
+    Material::Global().Set("_KqEnvWeather", Colour{0.5f, 0.6f, 0.7f, 1});
+    GraphicsQuality::Set(1, false);
+
+    const auto car = std::make_shared<DrivingCar>();
+    car->DriveTo(0);
+    const auto findPipe = [&](int i) { return i < 2 ? car->Pipes[static_cast<std::size_t>(i)] : nullptr; };
+    const auto players = FxManager::F5E26B0(
+        "all", car, {2, 5, 1.5f}, findPipe, [&] { return car->Lamp; }, false);
+    const auto driftSmoke = FxManager::SmokeOf(car);
+    const auto blackSmoke = FxManager::BlackSmokeOf(car, findPipe);
+    const auto bubbles = FxManager::BubbleGenOf(car);
+    const std::array flames{Drive::PortFire::Attach(car), Drive::PortFire::Attach(car)};
+    flames[1]->SetBoostType(3);
+    const auto isWithin = [](int time, int from, int until) { return time >= from && time < until; };
+    const auto prepare = [&](int time) {
+        car->DriveTo(static_cast<float>(time) / 1000);
+        stage.PutCamera(car->Body->Position() + Vec3{2, 3, time < 3000 ? -14.0f : -6.0f},
+                        car->Body->Position());
+        // Switched off while it fades in, on while it fades out, and off when it no longer fades in.
+        FxManager::SetSmoke(driftSmoke, time < 500 || isWithin(time, 900, 2050), 1);
+        FxManager::SetSmoke(blackSmoke, time != 100, 2);  // switched off before it has started
+        FxManager::SetBubble(bubbles, car, true, car->Lamp);
+        for (const auto& fire : flames) fire->On = isWithin(time, 450, 700) || isWithin(time, 1450, 2000);
+    };
+    const auto describeFlames = [&] {
+        std::string text;
+        for (const auto& fire : flames) {
+            const auto renderer = fire->Object()->Get<MeshRenderer>();
+            text += Describe(*renderer->Shape, *renderer->MainMaterial());
+        }
+        return text;
+    };
+    return stage.Play(moments, prepare, describeFlames);
+}
+
 TEST(CarRunTest, GivesTheRendererTheSameEffectsAsBefore) {
     InFreshProcess([] {
-        Stage stage;
-        const std::u16string list = ToUtf16(EffectList());
-        Files::Replace(stage.Folder / "effect/relement/relementeffect.xml",
-                       {reinterpret_cast<const std::uint8_t*>(list.data()), list.size() * 2});
-        Files::Replace(stage.Folder / "effect/bubbletest.xml",
-                       "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' "
-                       "scaleMax='0.7' speedLimit='90' windRatio='12' randomRatio='1.7'/>");
-        stage.Save("panel", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Panel("panel")}});
-        stage.Save("wind", Panel("regend_wind_obj07_Geom"));
-        stage.Save("short", {.Class = "ReFx", .Body = EffectBody(400), .Children = {Panel("puff")}});
-        Material::Global().Set("_KqEnvWeather", Colour{0.5f, 0.6f, 0.7f, 1});
-        GraphicsQuality::Set(1, false);
+        EXPECT_TRUE(IsAsRecorded("effects/Car.txt", Play({650, 1550, 3500}), DrawTolerance));
+    });
+}
 
-        const auto car = std::make_shared<DrivingCar>();
-        car->DriveTo(0);
-        const auto findPipe = [&](int i) {
-            return i < 2 ? car->Pipes[static_cast<std::size_t>(i)] : nullptr;
-        };
-        const auto players = FxManager::F5E26B0(
-            "all", car, {2, 5, 1.5f}, findPipe, [&] { return car->Lamp; }, false);
-        const auto driftSmoke = FxManager::SmokeOf(car);
-        const auto blackSmoke = FxManager::BlackSmokeOf(car, findPipe);
-        const auto bubbles = FxManager::BubbleGenOf(car);
-        const auto flames = Drive::PortFire::Attach(car);
-        const auto typedFlames = Drive::PortFire::Attach(car);
-        typedFlames->SetBoostType(3);
-        const auto prepare = [&](int time) {
-            car->DriveTo(static_cast<float>(time) / 1000);
-            stage.PutCamera(car->Body->Position() + Vec3{2, 3, -14}, car->Body->Position());
-            FxManager::SetSmoke(driftSmoke, time < 400 || time > 1000, 1);
-            FxManager::SetSmoke(blackSmoke, true, 2);
-            FxManager::SetBubble(bubbles, car, true, car->Lamp);
-            flames->On = typedFlames->On = time > 400;
-        };
-        const auto describeFlames = [&] {
-            std::string text;
-            for (const auto& fire : {flames, typedFlames}) {
-                const auto renderer = fire->Object()->Get<MeshRenderer>();
-                text += Describe(*renderer->Shape, *renderer->MainMaterial());
-            }
-            return text;
-        };
-        const std::string text = stage.Play({500, 1500}, prepare, describeFlames);
-        EXPECT_TRUE(IsAsRecorded("effects/Car.txt", text, DrawTolerance));
+TEST(CarRunTest, ShowsOlderLooksIfStartWordsAskForThem) {
+    InFreshProcess([] {
+        Resources::Put("config",
+                       "-fxmeshtf50 -speedfxold -speedalphaold -portfireold -portfire3old -fxdstalpha");
+        EXPECT_TRUE(IsAsRecorded("effects/CarWithOlderLooks.txt", Play({1550}), DrawTolerance));
     });
 }
 

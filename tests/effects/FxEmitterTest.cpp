@@ -116,6 +116,9 @@ TEST(FxEmitterTest, CountsThePointsOfParticlesThatItSkips) {
     Emit(emitter, 600);  // six particles are skipped: the seventh one belongs to the third point
     ASSERT_EQ(emitter.LiveCount(), 1u);
     EXPECT_LT(Length(emitter.Particles()[0]->BirthPosition - Vec3{0, -2, 0}), 1e-4f);
+    emitter.Reset();
+    Emit(emitter, 0);  // starts again with the first point
+    EXPECT_LT(Length(emitter.Particles().at(0)->BirthPosition - Vec3{0, 2, 0}), 1e-4f);
 }
 
 std::vector<Vec3> BirthPositions(FxEmitterDef d, std::uint32_t count) {

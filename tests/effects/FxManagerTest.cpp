@@ -40,6 +40,7 @@ constexpr const char* EffectList = R"(<!-- <effectItem name="hidden" fileName="l
 <effectItem name="right" fileName="long" attatchType="kAttatchWheel1"/>
 <effectGroup name="wheels"><item name="left"/><item name="right"/></effectGroup>
 <effectGroup name="wind"><item name="wind"/><item name="wind"/></effectGroup>
+<effectItem name="pipe" fileName="long" attatchType="kAttatchPort1"/>
 <effectGroup name="lit"><item name="lamp"/><item name="always"/></effectGroup>
 <equipffect partName="x" fileName="long"/>)";
 
@@ -56,12 +57,15 @@ SceneNode Square(std::string name, std::vector<StreamWriter> properties) {
 
 constexpr int AddsLight = 2, CoversOthers = 6;  // destination factors for blending
 
-SceneNode Sparks(int destinationFactor, std::string texture) {
+constexpr int Add = 129, AddToo = 128;  // two numbers for the same way to blend
+
+SceneNode Sparks(int destinationFactor, std::string texture, int blend = Add) {
     Testing::FxEmitter e;
     e.Life = 1000;
     e.Interval = 10;
     e.Count = 1;
     e.MaxEmits = 1000;
+    e.Blend = blend;
     e.Dst = destinationFactor;
     e.SizeMin = {1, 1, 1};
     e.Texture = std::move(texture);
@@ -160,6 +164,7 @@ TEST_F(FxManagerTest, GivesGameLogicsTheListOfEffects) {
 TEST_F(FxManagerTest, ShowsTheStepsOfAnItemAndEndsOneEffectPerFrame) {
     const auto players = ShowGroup("all");
     ASSERT_EQ(Playing().size(), 3u);
+    EXPECT_EQ(players[1]->File, "long");
     Frame::Run(0.11);
     EXPECT_EQ(Playing()[0]->Length, 100u);
     EXPECT_EQ(Playing()[0]->NextStep, 2u);
@@ -191,6 +196,30 @@ TEST_F(FxManagerTest, EndsAnEffectWhosePlayerIsDestroyed) {
     Destroy(player->Object());
     Frame::Run(0.01);
     EXPECT_TRUE(Playing().empty());
+
+    const auto steps = ShowGroup("all");
+    Destroy(steps[0]->Object());  // although further steps would follow
+    Frame::Run(0.01);
+    EXPECT_EQ(Playing().size(), 2u);
+}
+
+TEST_F(FxManagerTest, ShowsGroupsAtAnchors) {
+    const auto first = FxManager::ShowGroupAnchored("all", World, false, 60);
+    ASSERT_EQ(first.size(), 3u);
+    Frame::Run(0.05);  // the first effect lasts for 100 ms, of which 60 were skipped
+    EXPECT_FALSE(first[0]);
+    const auto second = FxManager::ShowGroupAnchored("ALL", World, true, 0);
+    ASSERT_EQ(second.size(), 3u);
+    EXPECT_EQ(second[1], first[1]);
+    EXPECT_EQ(second[2], first[2]);
+    for (int i = 0; i < 3; ++i) Frame::Run(30);
+    EXPECT_EQ(Playing().size(), 3u);  // all of them repeat now
+
+    EXPECT_TRUE(FxManager::ShowGroupAnchored("all", nullptr, true, 0).empty());
+    EXPECT_TRUE(FxManager::ShowGroupAnchored("none", World, true, 0).empty());
+    EXPECT_FALSE(FxManager::SpawnAnchored("long", nullptr, {}, true, 0, 0));
+    EXPECT_FALSE(FxManager::SpawnAnchored("", World, {}, true, 0, 0));
+    EXPECT_FALSE(FxManager::SpawnAnchored("nowhere", World, {}, true, 0, 0));
 }
 
 // ---- Positions on the car
@@ -227,6 +256,27 @@ TEST_F(FxManagerTest, TurnsEffectsWithTheWheels) {
         EXPECT_NEAR(instance->Root->Rotation[4], std::cos(angle), 1e-5f);
         EXPECT_EQ(instance->Root->Rotation[0], instance->Item->Name == "left" ? 1 : -1);
     }
+}
+
+TEST_F(FxManagerTest, HidesEffectsWithTheirPartOfTheCar) {
+    Save("lasting", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Square("part", {})}});
+    const auto pipe = SceneObject::Create("pipe", Car->Body);
+    bool hasPipe = true;
+    ShowFileOn(Car, "lasting", Once);  // on the body
+    ShowFileOn(Car, "lasting", Once, "wheel");
+    ShowFileOn(Car, "lasting", Once, "pipe", [&](int i) { return i == 1 && hasPipe ? pipe : Place(); });
+    const auto anchor = SceneObject::Create("anchor", World);
+    FxManager::SpawnAnchored("lasting", anchor, {}, false, 0, 0);
+    EXPECT_EQ(DrawFrame().size(), 4u);
+    hasPipe = false;
+    EXPECT_EQ(DrawFrame().size(), 3u);
+    Car->Body->SetActive(false);  // effects on the body stay
+    EXPECT_EQ(DrawFrame().size(), 2u);
+    anchor->SetActive(false);
+    EXPECT_EQ(DrawFrame().size(), 1u);
+    Car->Body->SetActive(true);
+    anchor->SetActive(true);
+    EXPECT_EQ(DrawFrame().size(), 3u);
 }
 
 // ---- Cars that disappear or throw exceptions
@@ -358,6 +408,48 @@ TEST_F(FxManagerTest, ShowsEffectsAgainWhenTheLevelNoLongerHidesThem) {
 
 // ---- Drawing
 
+TEST_F(FxManagerTest, DrawsOnlyThroughTheMainCamera) {
+    Save("lasting", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Square("part", {})}});
+    ShowFileOn(Car, "lasting", Once);
+    const auto other = SceneObject::Create("mirror", World)->Add<Camera>();
+    EXPECT_EQ(DrawFrame().size(), 1u);
+    EXPECT_TRUE(other->AfterBlended.empty());
+    Camera::SetMain(other);
+    Frame::Run(0.01);
+    EXPECT_TRUE(Eye->AfterBlended.empty());
+    EXPECT_EQ(other->AfterBlended.at(0)->Recorded().size(), 1u);
+}
+
+TEST_F(FxManagerTest, DrawsParticlesUpToADistanceAndWithinTheView) {
+    struct Case {
+        Vec3 BoxLow, BoxHigh, Position;
+        bool IsDrawn;
+    };
+    constexpr Vec3 none, all{1e38f, 1e38f, 1e38f};
+    const Case cases[] = {
+        {none, none, {0, 0, 290}, true},  // the camera is at z = -10
+        {none, none, {0, 0, 291}, false},
+        {all, -all, {}, true},  // other numbers for a missing box
+        {{-1, -1, -1}, {1, 1, 1}, {}, true},
+        {{-1, -1, -1}, {1, 1, 1}, {30, 0, 0}, false},
+        {{-40, -1, -1}, {-20, 1, 1}, {30, 0, 0}, true},  // the particles are out of view, but not the box
+    };
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        const std::string name = "box" + std::to_string(i);
+        Save(name, {.Class = "ReFx",
+                    .Body = EffectBody(60000),
+                    .Children = {Sparks(AddsLight, "")},
+                    .BoxLow = cases[i].BoxLow,
+                    .BoxHigh = cases[i].BoxHigh});
+        const auto anchor = SceneObject::Create("anchor", World);
+        anchor->SetLocalPosition(cases[i].Position);
+        FxManager::SpawnAnchored(name, anchor, {}, false, 0, 0);
+        EXPECT_EQ(DrawFrame().size(), cases[i].IsDrawn ? 1u : 0u) << name;
+        Destroy(anchor);
+        Frame::Run(0);
+    }
+}
+
 TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
     const auto additive = Blend(5, AddsLight);
     const auto covering = Blend(5, CoversOthers);
@@ -367,8 +459,9 @@ TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
     same.Body = StreamWriter().Zeros(12)(std::uint16_t{0x27BB}, std::uint16_t{5});
     root.Children.insert(root.Children.end(), 599, same);
     root.Children.insert(root.Children.end(), {Square("glass", {covering}), same, same});
-    root.Children.insert(root.Children.end(), {Sparks(AddsLight, ""), Sparks(AddsLight, ""),
-                                               Sparks(CoversOthers, ""), Sparks(AddsLight, "")});
+    root.Children.insert(root.Children.end(),
+                         {Sparks(AddsLight, ""), Sparks(AddsLight, "", AddToo), Sparks(AddsLight, ""),
+                          Sparks(CoversOthers, ""), Sparks(AddsLight, "")});
     Save("many", root);
     ASSERT_TRUE(FxManager::SpawnAnchored("many", World, {}, false, 0, 100));
     std::vector<std::size_t> meshes;
@@ -377,8 +470,8 @@ TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
         meshes.push_back(command.Transforms.size());
         indices.push_back(command.Shape->SubMeshes().at(command.SubMesh).IndexCount);
     }
-    EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1}));
-    EXPECT_EQ(indices, (std::vector<int>{3, 3, 3, 3, 144, 72, 72}));
+    EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1, 1}));
+    EXPECT_EQ(indices, (std::vector<int>{3, 3, 3, 3, 144, 72, 72, 72}));
     FxRenderer::TestSkip = {"GLASS", "#part"};
     EXPECT_EQ(DrawFrame().size(), 3u);
     FxRenderer::TestSkip.clear();
@@ -392,9 +485,11 @@ TEST_F(FxManagerTest, AllocatesNoMemoryInASteadyFrame) {
     Save("steady", root);
     FxManager::SpawnAnchored("steady", World, {}, false, 0, 0);
     for (int i = 0; i < 120; ++i) Frame::Run(0.01);
+    const std::size_t indices = DrawFrame().back().Shape->Indices().size();
     const std::int64_t before = Testing::HeapUse::Allocations;
     for (int i = 0; i < 20; ++i) Frame::Run(0.01);
     EXPECT_EQ(Testing::HeapUse::Allocations, before);
+    EXPECT_EQ(DrawFrame().back().Shape->Indices().size(), indices);
 }
 
 // ---- Smoke and bubbles
@@ -426,9 +521,12 @@ TEST_F(FxManagerTest, SmokesFromTheRearWheelsAndBlowsBubblesAtLowSpeed) {
     Car->Kmh = 20;
     FxManager::SetBubble(bubbles, Car, true, Car->Wheels[0]);
     FxManager::SetBubble(smoke, Car, true, Car->Wheels[0]);  // a wrong handle has no effect
+    FxManager::DropBubble(smoke);
     Frame::Run(0.01);
     EXPECT_EQ(emitter.LiveBubbles, 7);
     EXPECT_EQ(DrawFrame().size(), 2u);
+    FxManager::SetBubble(bubbles, Car, true, nullptr);  // the car has lost its lamp
+    EXPECT_FALSE(emitter.IsOn);
     FxManager::DropBubble(bubbles);
     FxManager::SetSmoke(smoke, false, 0);
     for (int i = 0; i < 5; ++i) Frame::Run(1);
@@ -468,6 +566,9 @@ TEST_F(FxManagerTest, RunsConsoleCommands) {
     EXPECT_EQ(FxRenderer::TestSkip, (std::vector<std::string>{"a", "", "b"}));
     EXPECT_EQ(FxManager::TestCmd({"fx", "skip"}), "skip none");
     EXPECT_EQ(FxManager::TestCmd({"fx", "tf", "128"}), "tf 128");
+    Save("lasting", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Square("part", {})}});
+    ShowFileOn(Car, "lasting", Once);
+    EXPECT_NEAR(DrawFrame()[0].Block.Get("_TF").Vector().X, 0.502f, 0.001f);
     EXPECT_THROW(FxManager::TestCmd({"fx", "tf", "x"}), InvalidDataException);
     EXPECT_EQ(FxManager::TestCmd({"fx", "tf"}), "tf -1");
     EXPECT_EQ(FxManager::TestCmd({"fx", "probed"}), "not yet");

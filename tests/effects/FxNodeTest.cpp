@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "formats/effects/FxArchive.h"
-#include "standins/files/SceneWriter.h"
+#include "tests/effects/Stage.h"
 
 namespace Velmora::World::FxPcSys {
 namespace {
@@ -15,9 +15,6 @@ using namespace Testing;
 std::shared_ptr<const FxNodeDef> Read(const SceneNode& root) {
     const StreamWriter file = root.Written();
     return std::dynamic_pointer_cast<const FxNodeDef>(FxArchive(file.Bytes).ReadObject());
-}
-StreamWriter EffectBody(std::uint32_t length, bool waitsForParticles = false) {
-    return StreamWriter().Zeros(12)(std::uint32_t{waitsForParticles}, length).Zeros(2);
 }
 // Emits a particle each 100 ms, which lives for 300 ms.
 SceneNode ParticleLayer(std::int32_t emitsFrom, std::int32_t emitsUntil) {
@@ -32,8 +29,12 @@ SceneNode ParticleLayer(std::int32_t emitsFrom, std::int32_t emitsUntil) {
 
 // An effect with one layer of particles.
 struct LayeredEffect {
-    LayeredEffect(std::uint32_t length, const SceneNode& layer, bool waitsForParticles = false)
-        : Root(Read({.Class = "ReFx", .Body = EffectBody(length, waitsForParticles), .Children = {layer}})),
+    LayeredEffect(std::uint32_t length, const SceneNode& layer, bool waitsForParticles = false,
+                  bool outlivesLength = false)
+        : Root(Read({.Class = "ReFx",
+                     .Body = StreamWriter().Zeros(12)(std::uint32_t{waitsForParticles}, length,
+                                                      outlivesLength, false),
+                     .Children = {layer}})),
           Layer(*Root.Children.at(0)) {
         Root.Start(Start);
     }
@@ -82,6 +83,38 @@ TEST(FxNodeTest, RepeatsWithoutItsOldParticlesAndCanStartLater) {
     EXPECT_EQ(effect.Root.EffectTime, 400u);
 }
 
+TEST(FxNodeTest, EmitsInEachRepetitionWhatWasStillDueAtTheEndOfTheLayer) {
+    LayeredEffect effect(1000, ParticleLayer(200, 800));
+    effect.Root.SetCycle(FxCycle::Repeat);
+    for (const std::uint32_t start : {0u, 1000u}) {
+        EXPECT_TRUE(effect.AdvanceTo(start + 500) && effect.AdvanceTo(start + 816));
+        EXPECT_EQ(effect.Emitter().Emissions(), 7u);
+    }
+}
+
+TEST(FxNodeTest, KeepsEmittingOrDisappearsAtTheEndOfTheLayer) {
+    for (const bool keepsEmitting : {true, false}) {
+        SceneNode layer = ParticleLayer(200, 800);
+        layer.Body.Bytes[keepsEmitting ? 9 : 10] = 1;  // KeepsEmitting or DisappearsAtEnd
+        LayeredEffect effect(2000, layer);
+        EXPECT_TRUE(effect.AdvanceTo(500) && effect.AdvanceTo(1500));
+        EXPECT_EQ(effect.Layer.Emits, keepsEmitting);
+        EXPECT_EQ(effect.Layer.ShowsParticles, keepsEmitting);
+        EXPECT_EQ(effect.Emitter().Emissions(), keepsEmitting ? 14u : 4u);
+    }
+}
+
+TEST(FxNodeTest, StandsStillWhileItIsHeld) {
+    LayeredEffect effect(1000, ParticleLayer(200, 800));
+    effect.AdvanceTo(300);
+    effect.Root.B1BC = 1;
+    effect.AdvanceTo(900);
+    EXPECT_EQ(effect.Root.EffectTime, 300u);
+    effect.Root.B1BC = 0;
+    effect.AdvanceTo(950);
+    EXPECT_EQ(effect.Root.EffectTime, 350u);
+}
+
 TEST(FxNodeTest, EmitsNothingInALayerThatEndsBeforeItStarts) {
     LayeredEffect effect(1000, ParticleLayer(800, 200));
     EXPECT_TRUE(effect.AdvanceTo(900));
@@ -92,6 +125,8 @@ TEST(FxNodeTest, EndsWhenItsParticlesAreGone) {
     LayeredEffect effect(100, ParticleLayer(0, 100), /*waitsForParticles*/ true);
     EXPECT_TRUE(effect.AdvanceTo(50) && effect.AdvanceTo(200) && effect.AdvanceTo(450));
     EXPECT_FALSE(effect.AdvanceTo(460) || effect.AdvanceTo(470));
+    LayeredEffect lasting(100, ParticleLayer(0, 100), true, /*outlivesLength*/ true);
+    EXPECT_TRUE(lasting.AdvanceTo(10000));
 }
 
 // ---- Controllers
@@ -125,14 +160,59 @@ TEST(FxNodeTest, KeepsTheValuesOfItsDefinitionWithoutKeys) {
     EXPECT_FALSE(root.Alpha);
 }
 
+// All kinds of properties with controllers that use this clock. Each controller changes its value from 0 to
+// 10 in a second.
+std::vector<StreamWriter> AllControllers(const ControllerClock& clock) {
+    const StreamWriter number = Number(clock, Linear, {{0, {0}}, {1000, {10}}});
+    const StreamWriter positions = Track(1, {{0, {0, 0, 0}}, {1000, {10, 0, 0}}}, 16);
+    StreamWriter material =
+        StreamWriter().Object("MtlProperty", 1).Zeros(25)(false, true).Append(number)(false, false);
+    return {Controller("PRSTontroller", clock)(true).Inline(2).Append(positions)(false, false).Zeros(24),
+            Controller("VisTontroller", clock).Inline(3)(3u, 2u, 0u, true, 500u, false),
+            TextureProperty("", {number}), TextureProperty("", {}, number), material};
+}
+
+TEST(FxNodeTest, LastsAsLongAsItsLongestController) {
+    for (const StreamWriter& property : AllControllers({FxCycle::Once, 0.5f, 0, 200, 3000})) {
+        const SceneNode node{.Properties = {property}};
+        EXPECT_EQ(FxNode(Read(node)).TotalLength(), 1400u);
+        EXPECT_EQ(FxNode(Read({.Children = {{}, node, {}}})).TotalLength(), 1400u);
+    }
+}
+
+TEST(FxNodeTest, OverridesTheCyclesOfAllControllers) {
+    const std::vector<StreamWriter> properties = AllControllers({FxCycle::Once, 1, 0, 0, 1000});
+    FxNode root(
+        Read({.Children = {{.Properties = {properties[0], properties[1], properties[3], properties[4]}},
+                           {.Properties = {properties[2]}}}}));
+    for (const bool repeats : {false, true}) {
+        if (repeats) root.SetCycle(FxCycle::Repeat);
+        root.Start(1);
+        root.Update(1251, {});
+        const FxNode& node = *root.Children[0];
+        const float value = repeats ? 2.5f : 10;
+        EXPECT_EQ(node.Position.X, value);
+        EXPECT_EQ(node.IsVisible, repeats);
+        EXPECT_EQ(node.Alpha->Value, value);
+        EXPECT_EQ(node.MaterialValues->at(1)->Value, value);
+        EXPECT_EQ(root.Children[1]->Uv[0]->Value, value);
+    }
+}
+
 // ---- Billboards
 
-TEST(FxNodeTest, TurnsBillboardsTowardsTheCamera) {
+// Returns a camera that looks along the y axis.
+FxCam CameraAt(const Vec3& eye) {
     FxCam cam;
-    cam.Eye = {0, -10, 0};
+    cam.Eye = eye;
     cam.Right = {1, 0, 0};
     cam.Forward = {0, 1, 0};
     cam.Up = {0, 0, 1};
+    return cam;
+}
+
+TEST(FxNodeTest, TurnsBillboardsTowardsTheCamera) {
+    const FxCam cam = CameraAt({0, -10, 0});
     // The billboard is scaled by 2 and its parent is rotated. Modes 2 and 5 skew the axes, as the PC game
     // does.
     struct Case {
@@ -157,6 +237,31 @@ TEST(FxNodeTest, TurnsBillboardsTowardsTheCamera) {
         EXPECT_LT(Length(Vec3{m[2], m[6], m[10]} - z), 1e-4f) << mode;
         EXPECT_EQ(m[3], 7.5f);
     }
+}
+
+TEST(FxNodeTest, LeavesBillboardsAloneThatCannotTurn) {
+    struct Case {
+        std::uint32_t Mode;
+        Vec3 Eye, Scale;
+    };
+    constexpr Vec3 one{1, 1, 1};
+    const Case cases[] = {{2, {0, 0, 0.005f}, one},      // the camera is too close
+                          {3, {0, 7, 0}, one},           // the camera is on the axis of the rotation
+                          {1, {0, -10, 0}, {1, 0, 1}}};  // without a height
+    for (const auto& [mode, eye, scale] : cases) {
+        FxNode node(Read({.Class = "ReBillboard", .Body = StreamWriter()(mode), .Scale = scale}));
+        node.Update(1, CameraAt(eye));
+        EXPECT_EQ(node.ToWorld, node.ToParent) << mode;
+    }
+    // The node's z axis already points to the camera.
+    FxNode node(Read({.Class = "ReBillboard",
+                      .Body = StreamWriter()(1u),
+                      .X = {1, 0, 0},
+                      .Y = {0, 0, -1},
+                      .Z = {0, 1, 0}}));
+    node.Update(1, CameraAt({0, -10, 0}));
+    const Mat34 facing{1, 0, 0, 0, 0, 0, 1, 0, 0, 1, 0, 0};
+    EXPECT_EQ(node.ToWorld, facing);
 }
 
 }  // namespace

@@ -14,27 +14,6 @@ using namespace Testing;
 
 // ---- Controllers and properties in files
 
-struct Clock {
-    FxCycle Cycle;
-    float Frequency;
-    std::uint32_t Phase, Begin, End;
-};
-StreamWriter Controller(std::string_view className, const Clock& clock) {
-    StreamWriter w;
-    w.Object(className, 1).Zeros(4)(static_cast<std::uint32_t>(clock.Cycle));
-    return w.Zeros(8)(clock.Frequency, clock.Phase, clock.Begin, clock.End);
-}
-
-enum KeyType : std::uint32_t { Hermite = 0, Linear = 1, Step = 3, Bezier = 6 };
-// A track of numbers. Hermite keys have two slopes after the value, Bezier keys also the lengths of two
-// handles.
-StreamWriter NumberTrack(KeyType type, const std::vector<Key>& keys) {
-    return Track(type, keys, type == Hermite ? 16 : type == Bezier ? 24 : 8);
-}
-StreamWriter Number(const Clock& clock, KeyType type, const std::vector<Key>& keys) {
-    return Controller("FloatTontroller", clock).Inline(1).Append(NumberTrack(type, keys));
-}
-
 // A track with keys of its own for each axis.
 StreamWriter Compound(std::uint32_t type, std::size_t unused, const std::array<StreamWriter, 3>& axes) {
     StreamWriter w;
@@ -54,9 +33,15 @@ StreamWriter Placement() {
         5, 16,
         {NumberTrack(Step, {{0, {0.8f}}, {300, {1.3f}}}), NumberTrack(Linear, {{0, {1}}, {1000, {2}}}),
          NumberTrack(Linear, {{0, {1.5f}}, {1000, {0.5f}}})});
-    StreamWriter w = Controller("PRSTontroller", {FxCycle::Repeat, 1, 150, 0, 1000});
+    StreamWriter w = Controller("PRSTontroller", {FxCycle::PingPong, 1, 150, 0, 1000});
     for (const StreamWriter& track : {positions, angles, scales}) w(true).Inline(1).Append(track);
     return w.Zeros(24);
+}
+
+// Visible from the start, but not from 400 to 1500 ms.
+StreamWriter Blinking() {
+    StreamWriter w = Controller("VisTontroller", {FxCycle::Once, 1, 0, 0, 2000});
+    return w.Inline(1)(3u, 3u, 0u, true, 400u, false, 1500u, true);
 }
 
 StreamWriter AlphaTest(std::uint8_t reference) {
@@ -89,7 +74,7 @@ SceneNode Meshes() {
     solid.Pos = {1, 2, 3};
     SceneNode flat = Triangle({});
     flat.Scale = {0, 1, 1};
-    SceneNode blinking = Triangle({Visible({{0, true}, {400, false}})});
+    SceneNode blinking = Triangle({Blinking()});
     SceneNode group{.Properties = {Blend(5, 2), MovingTexture()},
                     .Children = {moving, solid, flat, blinking},
                     .Pos = {0.5f, 1, 1.5f},
@@ -97,9 +82,10 @@ SceneNode Meshes() {
                     .X = {0, 1, 0},
                     .Y = {-1, 0, 0}};
     SceneNode root{.Class = "ReFx",
-                   .Properties = {DepthWrite()},  // ignored on a root
+                   .Properties = {DepthWrite()},  // ignored on a root, like its scale
                    .Body = EffectBody(60000),
-                   .Children = {group, Triangle({DepthWrite()})}};
+                   .Children = {group, Triangle({DepthWrite()})},
+                   .Scale = {3, 3, 3}};
     for (std::uint32_t mode = 0; mode <= 5; ++mode)
         root.Children.push_back({.Class = "ReBillboard",
                                  .Body = StreamWriter()(mode),

@@ -47,7 +47,9 @@ StreamWriter Written(const FxEmitterDef& e) {
     if (e.HasSliceAnimation)
         w.Object("ParticleTexAniVol", 1)(e.SliceStart, e.SliceStartRandom, e.SliceSpeed, e.SliceSpeedRandom,
                                          e.ReversedSlices);
-    w(e.Alignment, false, true).Inline(6).Text("").Text("1").Zeros(8);
+    w(e.Alignment, e.HasObject);
+    if (e.HasObject) w.Object("BackFaceProperty", 1)(3u);
+    w(true).Inline(6).Text("").Text("1").Zeros(8);
     return w(e.Pivot, e.SpreadsEvenly, e.Scatter, false);
 }
 
@@ -176,6 +178,8 @@ std::vector<FxEmitterDef> AllKinds() {
             e.UvKeys = {{100, 0.05f, 0.1f}, {600, 0.2f, -0.15f}, {900, 0.3f, 0.25f}};
         }
     }
+    emitters.push_back(Everything());
+    emitters.back().HasObject = true;  // so its particles are not drawn
     return emitters;
 }
 

@@ -94,6 +94,17 @@ TEST_F(PortFireTest, FindsThePipesOfANewModelAndWaitsForTheCar) {
     EXPECT_EQ(FlameCount(), 12);
 }
 
+TEST_F(PortFireTest, BurnsAsMuchWithManyShortFrames) {
+    Frame::Run(0.01);
+    for (int i = 0; i < 20; ++i) Frame::Run(0.005);
+    EXPECT_EQ(FlameCount(), 20);  // one each 10 ms from each pipe
+    Destroy(Car->Body->Child(0));
+    Frame::Run(0);
+    EXPECT_EQ(FlameCount(), 10);
+    Frame::Run(0.1);
+    EXPECT_EQ(FlameCount(), 22);
+}
+
 TEST_F(PortFireTest, DoesNotBurnAtTheLowestGraphicsLevelOrWithABoostWithoutFlames) {
     struct Case {
         int GraphicsLevel, BoostType;

@@ -13,6 +13,7 @@
 #include "base/Files.h"
 #include "base/Random.h"
 #include "data/GameData.h"
+#include "formats/effects/FxDefs.h"
 #include "platform/Frame.h"
 #include "platform/assets/Bitmap.h"
 #include "platform/drawing/Camera.h"
@@ -26,7 +27,7 @@ class Stage {
   public:
     Stage() {
         Platform::MainThread::Claim();
-        Random::SetSource(std::mt19937(1));
+        Random::SetSource(std::mt19937(12));
         World::GameData::SetRoot(Folder.Path);
         Files::CreateFolders(Folder / "effect/relement");
         for (const char* name : {"puff", "sheet", "panel", "driftsmoke", "driftsmokeblack", "bubble_source",
@@ -40,6 +41,12 @@ class Stage {
         Platform::Frame::Run(0.0005);
     }
 
+    // Saves the list of the effects that cars can have.
+    void SaveList(std::string_view text) {
+        const std::u16string units = ToUtf16(text);
+        Files::Replace(Folder / "effect/relement/relementeffect.xml",
+                       {reinterpret_cast<const std::uint8_t*>(units.data()), units.size() * 2});
+    }
     void Save(const std::string& name, const SceneNode& root) {
         Files::Replace(Folder / ("effect/" + name + ".0m"), root.Written().Bytes);
     }
@@ -75,6 +82,29 @@ class Stage {
 // The body of a "ReFx" that lasts for this many milliseconds.
 inline StreamWriter EffectBody(std::uint32_t length) {
     return StreamWriter().Zeros(12)(std::uint32_t{0}, length).Zeros(2);
+}
+
+// ---- Controllers in effect files, which change values of nodes over time
+
+struct ControllerClock {
+    World::FxPcSys::FxCycle Cycle;
+    float Frequency;
+    std::uint32_t Phase, Begin, End;
+};
+inline StreamWriter Controller(std::string_view className, const ControllerClock& clock) {
+    StreamWriter w;
+    w.Object(className, 1).Zeros(4)(static_cast<std::uint32_t>(clock.Cycle));
+    return w.Zeros(8)(clock.Frequency, clock.Phase, clock.Begin, clock.End);
+}
+
+enum KeyType : std::uint32_t { Hermite = 0, Linear = 1, Step = 3, Bezier = 6 };
+// A track of numbers. Hermite keys have two slopes after the value, Bezier keys also the lengths of two
+// handles.
+inline StreamWriter NumberTrack(KeyType type, const std::vector<Key>& keys) {
+    return Track(type, keys, type == Hermite ? 16 : type == Bezier ? 24 : 8);
+}
+inline StreamWriter Number(const ControllerClock& clock, KeyType type, const std::vector<Key>& keys) {
+    return Controller("FloatTontroller", clock).Inline(1).Append(NumberTrack(type, keys));
 }
 
 }  // namespace Velmora::Testing
