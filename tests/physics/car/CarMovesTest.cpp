@@ -96,8 +96,10 @@ TEST_F(CarMovesTest, SlidesRepeatedlyToTheSameSideWithRisingCost) {
 
 TEST_F(CarMovesTest, AllowsASuperStartAtSpeedOnlySoonAfterALongDrift) {
     SetSpeed(19);
+    Set(SimCar::SuperStartLift, F32(7));
     EXPECT_TRUE(Moves.SuperStart());
     EXPECT_EQ(Moves.Last, "super start (skill 1)");
+    EXPECT_EQ(Get(SimCar::SuperStartLift), 0);
     SetSpeed(25);
     EXPECT_FALSE(Moves.SuperStart());
     EXPECT_EQ(Moves.Last, "super start: too fast");
@@ -115,6 +117,10 @@ TEST_F(CarMovesTest, AllowsASuperStartAtSpeedOnlySoonAfterALongDrift) {
     EXPECT_TRUE(Moves.SuperStop());
     Set(SimCar::OnGround, 0);
     EXPECT_FALSE(Moves.SuperStart());
+    EXPECT_EQ(Moves.Last, "super start: in the air (skill 3 not learned)");
+    Events.clear();
+    Moves.DriftEnd();  // ignored without a drift
+    EXPECT_EQ(Events, "");
 }
 
 TEST_F(CarMovesTest, RecoversSkillPointsOverTime) {
@@ -132,7 +138,8 @@ TEST_F(CarMovesTest, RecoversSkillPointsOverTime) {
 }
 
 TEST_F(CarMovesTest, RaisesTheLevelOfBoostsThatFollowSoon) {
-    const F32 power = Get(SimCar::BoostPower), duration = Get(SimCar::BoostDuration);
+    const F32 power = Get(SimCar::BoostPower), over = Get(SimCar::BoostOver),
+              duration = Get(SimCar::BoostDuration);
     Set(SimCar::BoostDurationBonus, F32(1));
     auto end = [&] {
         Set(SimCar::Boosting, 0);
@@ -151,10 +158,13 @@ TEST_F(CarMovesTest, RaisesTheLevelOfBoostsThatFollowSoon) {
     EXPECT_EQ(Moves.Last, "boost: already boosting");
     Wait(5000);
     EXPECT_TRUE(Moves.Boosting());
-    Set(SimCar::BoostPower, F32(99));
+    for (const auto parameter : {SimCar::BoostPower, SimCar::BoostOver, SimCar::BoostDuration})
+        Set(parameter, F32(99));
     end();
     EXPECT_FALSE(Moves.Boosting());
     EXPECT_EQ(Get(SimCar::BoostPower), power);
+    EXPECT_EQ(Get(SimCar::BoostOver), over);
+    EXPECT_EQ(Get(SimCar::BoostDuration), duration);
     EXPECT_EQ(Events, "boost boostend ");
 
     for (const auto& [pauseMs, level, bonus] : {std::tuple{1000, 2, 0.12f},

@@ -100,6 +100,7 @@ TEST(CarPhysics, ListsTheTrianglesNearAQuery) {
     auto material = [&](auto record) {
         return w.Machine.Get(w.Machine.Get(record->*TerrainTriangle::Material));
     };
+    EXPECT_EQ(material(wall), 513u);
     w.Car.SetWallMaterial(7);
     EXPECT_EQ(material(ground), 289u);
     EXPECT_EQ(material(wall), 7u);
@@ -123,6 +124,8 @@ TEST(CarPhysics, ReadsTrianglesAgainAfterFrameCountHasChanged) {
     w.Machine.Put(TerrainList::Count, 0);
     w.Query();
     for (const u32 i : {0, 1}) EXPECT_EQ(w.Machine.Get(w.Entry(i)->*TerrainTriangle::LowestZ), 8) << i;
+    w.Machine.Put(TerrainList::Count, 0);
+    w.Query();
     EXPECT_EQ(w.Field.Written, 4);
 }
 
@@ -134,6 +137,8 @@ TEST(CarPhysics, ContinuesAfterATriangleThatThrows) {
     EXPECT_EQ(w.Listed(), 0u);
     w.Field.Broken = -1;
     w.Query();
+    EXPECT_EQ(w.Machine.esp, 0x0FF00000u);
+    EXPECT_EQ(w.Machine.ebp, 0x0FF00100u);
     EXPECT_EQ(w.Listed(), 2u);
     EXPECT_EQ(w.Machine.Get(w.Entry(1)->*TerrainTriangle::HighestZ), 2);
 }
@@ -146,6 +151,25 @@ TEST(CarPhysics, ListsAThousandTrianglesAtMost) {
     EXPECT_EQ(w.Machine.R32(TerrainList::Triangles.Address + 4000), 0u);
     w.Query();
     EXPECT_EQ(w.Listed(), 1000u);
+}
+
+// The PC program calls these functions by address. It expects certain results, and that they remove their
+// arguments from the stack.
+TEST(CarPhysics, ReplacesFunctionsOfThePcProgram) {
+    CarWorld w;
+    for (const auto& [routine, result, arguments] : {std::tuple{Routines::FirstQuery, 0u, 9u},
+                                                     {Routines::SecondQuery, 0u, 18u},
+                                                     {Routines::TriangleQuery, 0u, 4u},
+                                                     {Routines::SphereQuery, 0u, 3u},
+                                                     {Routines::Identify, 3u, 0u},
+                                                     {Routines::ClearTouched, 7u, 0u}}) {
+        w.Machine.eax = 7;
+        w.Car.Invoke(routine, w.Machine.Alloc(616), std::vector<u32>(arguments));
+        EXPECT_EQ(w.Machine.eax, result) << std::hex << routine;
+        EXPECT_EQ(w.Machine.esp, 0x0FF00000u) << std::hex << routine;
+    }
+    Cpu stranger;
+    EXPECT_THROW(stranger.Invoke(Routines::SphereQuery, 0, {0, 0, 0}), InvalidOperationException);
 }
 
 TEST(CarPhysics, ReadsBackTheSpecThatItApplied) {
@@ -236,6 +260,7 @@ TEST(CarPhysics, SkipsHullTrianglesWithInvalidVertices) {
 
     hull.Vertices[5] = std::numeric_limits<float>::quiet_NaN();
     EXPECT_THROW(w.Car.SetHull(hull.Vertices, hull.Triangles), ArgumentException);
+    EXPECT_THROW(w.Car.SetHull(std::vector<float>(3 * 0x10000), {}), ArgumentException);
 }
 
 // Adds a body whose hull is a box from 0.2 to 0.9 m above the body's position. AddAiBody moves the box down
@@ -262,7 +287,13 @@ TEST(CarPhysics, KeepsTheLastBodyTemplateIfANewOneIsDamaged) {
 
 TEST(CarPhysics, AddsPairsAndRemovesOtherCars) {
     CarWorld w;
-    w.Car.LoadAiTemplate(Images().AiBody);
+    // The template is the image of a body in a running game, so it contains pointers that are no longer
+    // valid.
+    ByteBuffer image = Images().AiBody;
+    for (const u32 offset : {SimBody::RefCount.Offset, SimBody::World.Offset, SimBody::Shapes.Offset,
+                             SimBody::Shapes.Offset + 4, SimBody::Shapes.Offset + 8})
+        StoreLittle(&image[12 + offset], 0x2222'2220);
+    w.Car.LoadAiTemplate(image);
     const std::array<Ptr<SimBody>, 2> bodies{Ptr<SimBody>(AddOtherCar(w.Car)),
                                              Ptr<SimBody>(AddOtherCar(w.Car))};
     const auto body = bodies[0];
@@ -276,7 +307,23 @@ TEST(CarPhysics, AddsPairsAndRemovesOtherCars) {
     EXPECT_EQ(w.Machine.Get(body->*SimBody::PrevPosition).z, 7);
     EXPECT_EQ(w.Machine.Get(body->*SimBody::LinearVelocity).y, 2);
 
+    EXPECT_EQ(w.Machine.Get(body->*SimBody::Shapes).Count(), 1u);
+    const auto otherMesh = w.Machine.Get(w.Machine.Get(bodies[1]->*SimBody::Shapes).Begin)->*SimShape::Hull;
+    EXPECT_NE(w.Machine.Get(mesh->*SimHull::Normals), w.Machine.Get(otherMesh->*SimHull::Normals));
+
+    w.Machine.Put(body->*SimBody::AngularVelocity, {F32(1), F32(2), F32(3)});
+    const std::array<float, 9> rotation{0, -1, 0, 1, 0, 0, 0, 0, 1};
+    w.Car.SetAiPose(body.Address, std::array{4.0f, 5.0f, 6.0f}, rotation, std::array{7.0f, 8.0f, 9.0f});
+    for (const auto field : {SimBody::Rotation, SimBody::SavedRotation})
+        EXPECT_EQ(w.Machine.Get(body->*field).m[0][1], -1);
+    for (const auto& [field, x] : {std::pair{SimBody::Position, 4},
+                                   {SimBody::PrevPosition, 4},
+                                   {SimBody::LinearVelocity, 7},
+                                   {SimBody::AngularVelocity, 0}})
+        EXPECT_EQ(w.Machine.Get(body->*field).x, x);
+
     const u32 references = w.Machine.Get(body->*SimBody::RefCount);
+    EXPECT_LT(references, 5u);
     for (int tick = 0; tick < 2; ++tick) {
         w.Car.BeginPairs();
         for (std::size_t i = 0; i < 33; ++i) w.Car.PairAi(bodies[i % 2].Address);

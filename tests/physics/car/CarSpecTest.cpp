@@ -64,9 +64,12 @@ TEST(CarSpec, FillsTorqueCurveAndGearRatios) {
     EXPECT_NEAR(spec.Torque[79], 140, 1e-3);
     EXPECT_EQ(spec.Torque[80], 0);
 
+    spec.Ratios.fill(9);
     spec.SetRatios(std::array{3.5f, 2.1f, 1.4f});
     const std::array<float, 10> ratios{-3.5f, 0, 3.5f, 2.1f, 1.4f, 1.4f, 1.4f, 1.4f, 1.4f, 0};
     EXPECT_TRUE(std::equal(ratios.begin(), ratios.end(), spec.Ratios.begin()));
+    EXPECT_THROW(spec.SetRatios({}), IndexException);
+    spec.SetRatios(std::array{3.5f});
     spec.MaxGear = 40;
     EXPECT_THROW(spec.SetRatios(std::array{1.0f}), IndexException);
     EXPECT_EQ(spec.Ratios[0], -3.5f);

@@ -6,7 +6,8 @@
 #include <cfenv>
 #include <cmath>
 
-#include "physics/car/CarTopSpeed.h"
+#include "physics/runtime/layout/Constants.h"
+#include "physics/runtime/layout/Routines.h"
 #include "tests/physics/car/TestDrive.h"
 
 namespace Velmora::Exact {
@@ -18,6 +19,7 @@ TEST(Drive, FallsAndComesToRest) {
         [](auto address) { ADD_FAILURE() << "the memory images have no page for " << std::hex << address; });
     for (int i = 0; i < 200; ++i) drive.Car.Tick();
     drive.Car.Machine().SetOnUnmapped(nullptr);  // Run also reads pages that the images do not have.
+    EXPECT_EQ(drive.Car.TickCount(), 200u);
     const float height = drive.Car.Position(2);
     EXPECT_TRUE(drive.Car.OnGround());
     EXPECT_GT(height, 0.1f);
@@ -45,6 +47,30 @@ TEST(Drive, ShiftsTurnsBrakesAndReverses) {
     drive.Run(700, {.Brake = 1});
     EXPECT_LT(drive.ForwardSpeed(), 0);  // In reverse gear, the brake accelerates.
     EXPECT_EQ(drive.Gear(), -1);
+}
+
+TEST(Drive, TellsHowTheCarMovedInTheLastTick) {
+    TestDrive drive;
+    CarPhysics& car = drive.Car;
+    const Inputs inputs{.Steer = 0.1f, .Throttle = 1};
+    drive.Run(200, inputs);
+    const CarPhysics::Movement first = car.LastMovement(car.Car);
+    drive.Run(1, inputs);
+    const CarPhysics::Movement second = car.LastMovement(car.Car);
+    EXPECT_EQ(second.Before, first.After);
+    EXPECT_NEAR(std::hypot(second.After[3] - second.Before[3], second.After[7] - second.Before[7]),
+                CarPhysics::TickSeconds * drive.Moves.Speed(), 0.001f);
+    EXPECT_EQ(car.Position(1), second.Before[7]);
+    EXPECT_THROW(car.Position(3), IndexException);
+
+    // Nothing lies between the old place and the one where the game has put the car.
+    const X86::Ptr<X86::Vec3> place(car.Machine().Alloc(12));
+    car.Machine().Put(place, {X86::F32(1), X86::F32(2), X86::F32(3)});
+    const std::uint32_t arguments[] = {place.Address, X86::Constant::Identity.Address};
+    car.Invoke(X86::Routines::PlaceCar, car.Car, arguments);
+    const CarPhysics::Movement placed = car.LastMovement(car.Car);
+    EXPECT_EQ(placed.After, (std::array<float, 12>{1, 0, 0, 1, 0, 1, 0, 2, 0, 0, 1, 3}));
+    EXPECT_EQ(placed.Before, placed.After);
 }
 
 TEST(Drive, ClimbsARamp) {

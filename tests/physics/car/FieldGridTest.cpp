@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 #include <numbers>
 #include <string>
@@ -80,6 +81,17 @@ TEST(FieldGrid, MeasuresTheDistanceFromABoxToAWall) {
     for (const auto& [direction, len] :
          {std::pair{FieldPoint{0, 0, 0}, 10.0f}, {{1, 0, 0}, 0.0f}, {{-1, 0, 0}, 10.0f}})
         EXPECT_EQ(slide(direction, len, true), farthest);
+
+    // This wall runs along the whole box, and on behind it.
+    grid.Add("long wall", {-5, 0.5f, 0, 9, 0.5f, 0, 0, 0.5f, 5}, {false});
+    grid.Activate("long wall");
+    EXPECT_EQ(slide({-1, 0, 0}, 4, true), 0);
+    // A diagonal box of this length ends before the wall, although the wall is inside of its bounding box.
+    grid.Deactivate("long wall");
+    grid.Add("corner", {3.2f, 3.1f, 0, 3.1f, 3.2f, 0, 3.2f, 3.2f, 2}, {false});
+    grid.Activate("corner");
+    EXPECT_EQ(slide({1, 1, 0}, 4, true), farthest);
+    EXPECT_NEAR(slide({1, 1, 0}, 5, true), std::sqrt(2) * 3.15, 1e-4);
 }
 
 // Tiles come from downloaded files, which can be damaged.
@@ -90,6 +102,9 @@ TEST(FieldGrid, RefusesTilesThatWouldNeedTooMuchMemory) {
     EXPECT_THROW(grid.Add("spread", {0, 0, 0, 1, 0, 0, 0, 1, 0, 9e4f, 9e4f, 0, 9e4f, 9e4f, 0, 9e4f, 9e4f, 0},
                           {true, true}),
                  InvalidDataException);
+    std::vector<float> overlapping;
+    for (int i = 0; i < 5; ++i) overlapping.insert(overlapping.end(), {0, 0, 0, 8000, 0, 0, 0, 8000, 0});
+    EXPECT_THROW(grid.Add("overlapping", overlapping, std::vector<bool>(5)), InvalidDataException);
     EXPECT_THROW(grid.Add("infinite", {infinite, 0, 0, 4, 0, 0, 0, 4, 0}, {true}), InvalidDataException);
     EXPECT_THROW(grid.Add("short", {0, 0, 0}, {true}), IndexException);
     EXPECT_EQ(grid.TriangleCount(), 0);

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <set>
 
@@ -262,16 +263,25 @@ TEST(RecordedDrive, PushesThroughTraffic) {
 }
 
 TEST(CarTopSpeed, MeasuresTheRecordedSpeed) {
-    std::string text = "seconds  speed       height\n";
+    CarSpec spec = OtherSpec();
+    spec.BoostSpentSp = 150;  // The measurement must not run out of skill points.
+    std::string text = spec.ToString() + "\nseconds  speed       height\n";
     const auto measure = [&](int seconds) {
         return CarTopSpeed::Measure(
-            Images().World, Images().Pages, OtherSpec(), seconds, [&](int tick, float speed, float height) {
-                text += fmt::format("{:7}  {:<10.9g}  {:.9g}\n", tick / 100.0, speed, height);
+            Images().World, Images().Pages, spec, seconds, [&](int tick, float speed, float height) {
+                text += fmt::format("{:7}  {:<10.9g}  {:.9g}\n", tick / 100, speed, height);
             });
     };
     text += fmt::format("best     {:.9g}\n", measure(15));
     EXPECT_TRUE(Testing::IsAsRecorded("physics/car/TopSpeed.txt", text));
+
     EXPECT_EQ(measure(0), 0);
+    // These springs throw the car into the air, which ends the measurement.
+    spec.SuHeight = 0.5f;
+    spec.CA0 = 1e5f;
+    text.clear();
+    measure(15);
+    EXPECT_EQ(std::ranges::count(text, '\n'), 1);
 }
 
 }  // namespace

@@ -47,24 +47,59 @@ TEST(CpuMemory, CallsItsHooksForEachAccessAndForFirstReads) {
     EXPECT_EQ(cpu.R32(0x7000), 0x107u);
     EXPECT_EQ(reads, (std::vector<std::pair<u32, i32>>{{0x7000, 4}, {0x7008, 4}, {0x700C, 4}}));
     EXPECT_EQ(writes, (std::vector<std::pair<u32, i32>>{{0x7001, 1}}));
+
+    // A single hook is enough. Whole areas are accessed byte by byte.
+    cpu.SetOnUnmapped(nullptr);
+    EXPECT_NE(cpu.HostPointer(Ptr<u32>(0x7000), 4), nullptr);
+    reads.clear();
+    writes.clear();
+    cpu.SetOnRead([&](u32 a, i32 size) { reads.emplace_back(a, size); });
+    EXPECT_EQ(cpu.Read(0x7000, 2), (ByteBuffer{7, 1}));
+    cpu.SetOnRead(nullptr);
+    cpu.SetOnWrite([&](u32 a, i32 size) { writes.emplace_back(a, size); });
+    cpu.Map(0x7000, ByteBuffer{1, 2});
+    cpu.Fill(0x7002, 3, 2);
+    cpu.SetOnWrite(nullptr);
+    EXPECT_EQ(cpu.R32(0x7000), 0x03030201u);
+    EXPECT_EQ(reads, (std::vector<std::pair<u32, i32>>{{0x7000, 1}, {0x7001, 1}}));
+    EXPECT_EQ(writes, (std::vector<std::pair<u32, i32>>{{0x7000, 1}, {0x7001, 1}, {0x7002, 1}, {0x7003, 1}}));
+}
+
+TEST(CpuMemory, CopiesPartsOfABuffer) {
+    Cpu cpu;
+    const ByteBuffer bytes{1, 2, 3, 4};
+    cpu.Map(0x1000, bytes, 1, 2);
+    cpu.Map(0x2000, bytes, 2, -1);
+    EXPECT_EQ(cpu.Read(0x1000, 4), (ByteBuffer{2, 3, 0, 0}));
+    EXPECT_EQ(cpu.Read(0x2000, 4), (ByteBuffer{3, 4, 0, 0}));
+    for (const auto& [offset, count] : {std::pair{-1, 1}, {5, 0}, {2, 3}})
+        EXPECT_THROW(cpu.Map(0x1000, bytes, offset, count), IndexException) << offset << " " << count;
+    EXPECT_THROW(cpu.Read(0x1000, -1), ArgumentException);
 }
 
 TEST(CpuMemory, UsesASuppliedBufferWithoutCopyingIt) {
     Cpu cpu;
-    auto page = std::make_shared<ByteBuffer>(4096);
-    (*page)[5] = 9;
-    cpu.PageSource = [&](u32 address) { return address == 0x4000 ? page : nullptr; };
+    std::vector<std::weak_ptr<ByteBuffer>> pages;
+    cpu.PageSource = [&](u32 address) {
+        const auto page = address < 0x6000 ? std::make_shared<ByteBuffer>(4096, u8{9}) : nullptr;
+        pages.push_back(page);
+        return page;
+    };
     EXPECT_EQ(cpu.R8(0x4005), 9u);
     cpu.W8(0x4006, 3);
-    EXPECT_EQ((*page)[6], 3);
+    ASSERT_FALSE(pages[0].expired());
+    EXPECT_EQ((*pages[0].lock())[6], 3);
+    EXPECT_EQ(cpu.HostPointer(Ptr<u8>(0x4FFF), 2), nullptr);  // The two pages are not contiguous.
     EXPECT_EQ(cpu.R8(0x9005), 0u);
     cpu.PageSource = [](u32) { return std::make_shared<ByteBuffer>(100); };
     EXPECT_THROW(cpu.R8(0xA000), ArgumentException);
 }
 
-TEST(CpuHeap, ThrowsIfABlockWouldExceedTheAddresses) {
+TEST(CpuHeap, HasEmptyBlocksUntilTheAddressesEnd) {
     Cpu cpu;
+    cpu.W32(0x70000010, 7);
     EXPECT_EQ(cpu.Alloc(20), 0x70000000u);
+    EXPECT_EQ(cpu.R32(0x70000010), 0u);
     EXPECT_EQ(cpu.Alloc(0), 0x70000020u);
     const u32 next = cpu.HeapNext;
     EXPECT_EQ(next, 0x70000030u);
@@ -98,18 +133,27 @@ TEST(CpuIntegers, SetsFlagsAndDividesAsTheX86) {
         EXPECT_EQ(cpu.eax, c.Quotient);
         EXPECT_EQ(cpu.edx, c.Remainder);
     }
-    try {
-        cpu.Div1(3, 16);
-        FAIL();
-    } catch (const NotSupportedException& e) {
-        EXPECT_STREQ(e.what(), "div r/m16");
-    }
+    for (const auto& [instruction, text] : {std::pair{&Cpu::Mul1, "mul r/m16"},
+                                            {&Cpu::Imul1, "imul r/m16"},
+                                            {&Cpu::Div1, "div r/m16"},
+                                            {&Cpu::Idiv1, "idiv r/m16"}})
+        try {
+            (cpu.*instruction)(3, 16);
+            ADD_FAILURE() << text;
+        } catch (const NotSupportedException& e) {
+            EXPECT_STREQ(e.what(), text);
+        }
 }
 
 TEST(CpuFloats, ThrowsForStackFaultsAndConvertsOutOfRangeNumbers) {
     Cpu cpu;
+    EXPECT_THROW(cpu.FPop(), InvalidOperationException);
+    EXPECT_THROW(cpu.SetST(0, 1), InvalidOperationException);
     cpu.FPush(1);
     cpu.FPush(2);
+    cpu.FPush(7);
+    cpu.Fistp(0x1000, 4);
+    EXPECT_EQ(cpu.R32(0x1000), 7u);
     EXPECT_EQ(cpu.ST(0), 2);
     EXPECT_EQ(cpu.FStatus() >> 11 & 7, 6u);
     EXPECT_THROW(cpu.ST(2), InvalidOperationException);
@@ -126,6 +170,30 @@ TEST(CpuFloats, ThrowsForStackFaultsAndConvertsOutOfRangeNumbers) {
         cpu.FistpValue(0x1000, 4, value);
         EXPECT_EQ(static_cast<i32>(cpu.R32(0x1000)), integer) << value;
     }
+}
+
+TEST(CpuFloats, RememberWhereTheFirstInvalidNumberCameFrom) {
+    Cpu cpu;
+    cpu.ebp = 0x2000;  // Each stack frame has the address of the caller's frame, and a return address.
+    cpu.W32(0x2000, 0x3000);
+    cpu.W32(0x2004, 0xABC);
+    cpu.W32(0x3004, 0x12345);
+    const double invalid = std::nan("");
+    cpu.FPush(invalid);
+    EXPECT_EQ(cpu.FirstBadPc, 0u);  // Recording is off while Pc is 0.
+    cpu.Pc = 5;
+    cpu.FPush(1);
+    EXPECT_EQ(cpu.FirstBadPc, 0u);
+    cpu.SetST(0, invalid);
+    cpu.Pc = 6;
+    cpu.FPush(invalid);
+    EXPECT_EQ(cpu.FirstBadPc, 5u);
+    EXPECT_EQ(cpu.FirstBadChain, " <- 0xABC <- 0x12345");
+    cpu.FirstBadPc = 0;
+    cpu.ebp = 0;
+    cpu.FPush(-1 / 0.0);
+    EXPECT_EQ(cpu.FirstBadPc, 6u);
+    EXPECT_EQ(cpu.FirstBadChain, "");
 }
 
 TEST(CpuCalls, PassesArgumentsToTheMissingCallHandler) {

@@ -12,12 +12,13 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 // Calls a function with an object, two overlapping memory areas and a length, and describes everything that
-// it changes. Before the call, each word of the memory contains a quarter of its address.
+// it changes. Before the call, each word of the memory contains a quarter of its
+// address plus 1.
 std::string EffectsOf(const std::function<void(Cpu&)>& call, double x87 = -2.75) {
     constexpr u32 object = 0x1100, area = 0x1200, overlapping = 0x11FC, length = 12, end = 0x1300,
                   stack = 0xFF00;
     Cpu cpu;
-    for (u32 address = object; address < end; address += 4) cpu.W32(address, address / 4);
+    for (u32 address = object; address < end; address += 4) cpu.W32(address, address / 4 + 1);
     cpu.eax = 0x20;
     cpu.ecx = object;
     cpu.esp = stack;
@@ -39,7 +40,7 @@ std::string EffectsOf(const std::function<void(Cpu&)>& call, double x87 = -2.75)
         text += fmt::format(", {} x87 values with {:.6g} on top", cpu.FDepth(), cpu.ST(0));
     if (cpu.HeapNext != 0x70000000) text += fmt::format(", heap up to {:X}", cpu.HeapNext);
     for (u32 address = object; address < end; address += 4)
-        if (cpu.R32(address) != address / 4)
+        if (cpu.R32(address) != address / 4 + 1)
             text += fmt::format(", [{:X}] = {:X}", address, cpu.R32(address));
     return text;
 }
@@ -81,7 +82,6 @@ TEST(CpuHelpers, CastObjectsToTheirBaseClasses) {
                   firstBase = 0x6000, secondBase = 0x6100, virtualBase = 0x6200;
     constexpr u32 firstType = 0x7000, secondType = 0x7100, virtualType = 0x7200, otherType = 0x7300;
     Cpu cpu;
-    cpu.esp = 0xFF00;
     cpu.W32(object, vtable);
     cpu.W32(vtable - 4, locator);
     cpu.W32(locator + 4, 16);  // The vtable pointer is at this offset in the complete object.
@@ -99,7 +99,10 @@ TEST(CpuHelpers, CastObjectsToTheirBaseClasses) {
         cpu.W32(base + 12, virtualOffset);
     }
     const auto cast = [&](u32 from, u32 type) {
-        return CallAddress<u32>(cpu, From{0}, 0xD5BACC, Ptr<void>(), from, 0u, 0u, type, 0u);
+        cpu.esp = 0xFF00;
+        cpu.Invoke(0xD5BACC, 0, {from, 0, 0, type, 0});
+        EXPECT_EQ(cpu.esp, 0xFF00u - 20);  // The caller removes the arguments.
+        return cpu.eax;
     };
     EXPECT_EQ(cast(object, firstType), 0x1000u);
     EXPECT_EQ(cast(object, secondType), 0x1028u);
