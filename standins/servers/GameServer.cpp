@@ -45,10 +45,10 @@ constexpr std::uint64_t OtherCar = std::uint64_t{GameServer::OtherCharacter} << 
 
 // The game server or an agent server. Each listens on a port of its own.
 struct Listener {
-    explicit Listener(std::string name)
+    Listener(std::string name, const std::string& address)
         : Name(std::move(name)),
           Acceptor(asio::make_strand(IoThreads::Context()),
-                   asio::ip::tcp::endpoint(asio::ip::address_v4::loopback(), 0)),
+                   asio::ip::tcp::endpoint(asio::ip::make_address(address), 0)),
           Port(Acceptor.local_endpoint().port()) {}
 
     const std::string Name;
@@ -125,10 +125,10 @@ struct GameServer::State : std::enable_shared_from_this<State> {
 
 void GameServer::State::Start() {
     Life.Start(shared_from_this());
-    Listeners.push_back(std::make_shared<Listener>("game"));
+    Listeners.push_back(std::make_shared<Listener>("game", Script.Address));
     for (int i = 1; i <= Script.Agents; ++i)
-        Listeners.push_back(std::make_shared<Listener>("agent" + std::to_string(i)));
-    CarRelay = std::make_shared<Relay>([self = weak_from_this()](const Message& message) {
+        Listeners.push_back(std::make_shared<Listener>("agent" + std::to_string(i), Script.Address));
+    CarRelay = std::make_shared<Relay>(Script.Address, [self = weak_from_this()](const Message& message) {
         if (const auto state = self.lock()) state->Record("udp", message);
     });
     CarRelay->Start(Life.Hold());
@@ -271,7 +271,8 @@ PcGameAgentList GameServer::State::AgentList() const {
         auto& agent = list.Agents.emplace_back();
         agent.Name = ToUtf16(Listeners[i]->Name);
         agent.Id = static_cast<std::uint32_t>(100 + i);
-        agent.Ip = 0x0100007F;
+        agent.Ip =
+            LoadLittle<std::uint32_t>(asio::ip::make_address_v4(Script.AgentAddress).to_bytes().data());
         const auto other = Script.OtherAgentPorts.find(Listeners[i]->Name);
         agent.Port = other == Script.OtherAgentPorts.end() ? Listeners[i]->Port : other->second;
     }

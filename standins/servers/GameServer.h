@@ -36,6 +36,8 @@ class GameServer {
         // The options below let tests simulate faults. Messages are given by their class ids.
         // The agent list gives these ports for these agents, in place of their own.
         std::map<std::string, int> OtherAgentPorts;
+        std::string Address = "127.0.0.1";       // where all servers listen
+        std::string AgentAddress = "127.0.0.1";  // the address of all agents in the agent list
         // If set, agents close a connection on which nothing arrives for this time after it was opened.
         std::optional<std::chrono::milliseconds> MaxAgentSilence;
         std::uint8_t FirstResult = 0;               // PrFirstPacket::Result

@@ -17,10 +17,10 @@ using Core::Net::Datagrams;
 using Core::Packets::PacketRegistry;
 using namespace Protocol::GameServer;
 
-Relay::Relay(Handler received)
+Relay::Relay(const std::string& address, Handler received)
     : _received(std::move(received)),
       _socket(asio::make_strand(IoThreads::Context()),
-              asio::ip::udp::endpoint(asio::ip::address_v4::loopback(), 0)),
+              asio::ip::udp::endpoint(asio::ip::make_address(address), 0)),
       _port(_socket.local_endpoint().port()) {}
 
 void Relay::Start(std::shared_ptr<void> running) {

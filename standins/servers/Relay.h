@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "net/codec/Packet.h"
 
@@ -18,8 +19,8 @@ class Relay : public std::enable_shared_from_this<Relay> {
   public:
     using Handler = std::function<void(const std::shared_ptr<const Core::Packets::Packet>&)>;
 
-    // `received` is called for each message from a client.
-    explicit Relay(Handler received);
+    // Listens on this address. `received` is called for each message from a client.
+    Relay(const std::string& address, Handler received);
     // Starts to receive. Releases `running` when the receive loop has ended.
     void Start(std::shared_ptr<void> running);
     void Stop();

@@ -6,21 +6,29 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <asio/io_context.hpp>
+#include <asio/ip/udp.hpp>
 #include <cmath>
 #include <map>
 #include <thread>
 
+#include "base/Clock.h"
 #include "base/Futures.h"
 #include "base/Random.h"
 #include "base/Text.h"
+#include "net/catalogue/field/field.h"
+#include "net/client/RateLimitedLog.h"
+#include "net/codec/PacketRegistry.h"
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Characters.h"
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Handshake.h"
 #include "net/messages/LoginMessages.h"
+#include "net/messages/Npcs.h"
 #include "net/messages/Peers.h"
 #include "net/messages/Relay.h"
+#include "net/transport/Datagrams.h"
 #include "net/transport/Frames.h"
 #include "standins/servers/GameServer.h"
 #include "tests/net/messages/MessageFields.h"
@@ -76,7 +84,8 @@ class GameClientTest : public testing::Test {
         do {  // a single Poll may return before it has delivered everything
             before = Inbox.size();
             Client.Poll([&](const std::string& name, const GameClient::Message& message) {
-                Inbox.emplace_back(name, message->ToString());
+                const auto* closed = dynamic_cast<const Disconnected*>(message.get());
+                Inbox.emplace_back(name, message->ToString() + (closed ? " from " + closed->Who : ""));
             });
         } while (Inbox.size() != before);
         for (const auto& [name, message] : Inbox) count += name == from && message.starts_with(text);
@@ -118,7 +127,7 @@ class GameClientTest : public testing::Test {
 };
 
 TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
-    StartServer({.ServedByAgents = {GopCarStatus::ClassId}});
+    StartServer({.ServedByAgents = {GopCarStatus::ClassId, PqEnterField::ClassId}});
     ASSERT_EQ(Login("secret"), "");
     EXPECT_EQ(Client.AccountId(), GameServer::Account);
     const auto& before = Client.Characters();
@@ -130,6 +139,7 @@ TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
 
     ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
     EXPECT_EQ(Client.CharacterName(), u"Nok");
+    EXPECT_EQ(Client.Selected()->Character.Level, 12);
     EXPECT_TRUE(CountLogged("agent agent2@"));
 
     // Until the relay replies, car states go to the agent that serves them.
@@ -139,7 +149,7 @@ TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
 
     ASSERT_TRUE(Client.EnterFieldAsync(GameClient::CityRegion(600, 1300), 600, 1300, 5).get());
     const std::uint32_t start = Client.ServerNow();
-    EXPECT_GE(start, 1'000'000u);
+    EXPECT_NEAR(static_cast<double>(start), static_cast<double>(Clock::Milliseconds() + 1'000'000), 10'000);
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
     Client.SendCarStatus(4, 5, 6, 0, 0);
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("udp") == 1; }));
@@ -158,8 +168,9 @@ TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
     for (const std::string server : {"game", "agent1", "agent2"})
         EXPECT_TRUE(Eventually([&] { return Server->Count<PqLeaveField>(server) == 1; })) << server;
     EXPECT_FALSE(Client.Connected());
-    EXPECT_EQ(CountPolled("game", "Disconnected"), 1);
-    EXPECT_EQ(CountPolled("agent1", "Disconnected"), 1);
+    EXPECT_EQ(CountPolled("game", "Disconnected from game"), 1);
+    EXPECT_EQ(CountPolled("agent1", "Disconnected from agent1"), 1);
+    EXPECT_GT(Client.UdpStates(), 0);
     EXPECT_TRUE(Testing::IsAsRecorded("net/client/Evening.txt", DescribeReceived(start, end)));
 }
 
@@ -174,6 +185,38 @@ TEST_F(GameClientTest, TellsThePlayerWhyTheServerRefused) {
                           Case{{.LoginResult = 2}, "login ไม่ผ่าน (error 0)"}}) {
         StartServer(c.Options);
         EXPECT_EQ(Login(), c.Text);
+    }
+}
+
+TEST_F(GameClientTest, KeepsItsCharactersIfTheServerRefusesANewOne) {
+    StartServer({.Unanswered = {PqNewCharacter::ClassId}});
+    ASSERT_EQ(Login(), "");
+    auto creating = Client.CreateCharacterAsync(u"Mali", 2);
+    ASSERT_TRUE(Eventually([&] { return Server->Count<PqNewCharacter>("game") == 1; }));
+    auto refusal = std::make_shared<PrNewCharacter>();
+    refusal->Result = 3;
+    Server->Broadcast(refusal);
+    const auto [result, characters] = creating.get();
+    EXPECT_EQ(result, 3);
+    EXPECT_EQ(characters.size(), 1u);
+}
+
+// A server on the player's own machine often gives a public address for its agents.
+TEST_F(GameClientTest, ReachesAllServersAtTheirAddresses) {
+    struct Case {
+        std::string Host, Address, AgentAddress;
+    };
+    for (const Case& c :
+         {Case{"127.0.0.1", "127.0.0.1", "192.0.2.1"}, Case{"localhost", "127.0.0.1", "192.0.2.1"},
+          Case{"127.0.0.2", "127.0.0.2", "127.0.0.2"}}) {
+        SCOPED_TRACE(c.Host);
+        StartServer({.Address = c.Address, .AgentAddress = c.AgentAddress});
+        EXPECT_EQ(Client.LoginAsync(c.Host, Server->Port(), "user", "pass").get(), std::nullopt);
+        EXPECT_EQ(Client.Host(), c.Host);
+        EXPECT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
+        EXPECT_EQ(Server->Count<PqLoginAgent>("agent1"), 1);
+        EXPECT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+        EXPECT_TRUE(Eventually([&] { return Client.UdpOn(); }));
     }
 }
 
@@ -314,6 +357,11 @@ TEST_F(GameClientTest, AcceptsRepliesAboutCharactersFromAnyServer) {
     EXPECT_EQ(Client.CharacterName(), u"Somchai");
     EXPECT_EQ(Server->Count<PqLoginAgent>("agent1"), 2);
     EXPECT_EQ(Server->Count<PqSelectCharacter>("agent2"), 1);
+    // The client has replaced its connections to the agents, and must not use the old ones any more.
+    Client.LeaveField();
+    Client.DisposeAsync().wait();
+    EXPECT_TRUE(Eventually([&] { return Server->Count<PqLeaveField>("agent1") > 0; }));
+    EXPECT_EQ(Server->Count<PqLeaveField>("agent1"), 1);
 }
 
 TEST_F(GameClientTest, RequestsEndWithTheFirstMatchingReplyOrTimeOut) {
@@ -333,6 +381,35 @@ TEST_F(GameClientTest, RequestsEndWithTheFirstMatchingReplyOrTimeOut) {
     EXPECT_EQ(none.get(), nullptr);
     EXPECT_TRUE(CountLogged("no PcDelPeer within 50 ms"));
     EXPECT_EQ(CountPolled("game", "PcDelPeer"), 2);
+
+    // A test that throws an exception accepts nothing.
+    auto faulty = Client.WaitAsync<PrFirstPacket>(
+        [](const PrFirstPacket&) -> bool { throw IoException("oops"); }, 20000);
+    EXPECT_TRUE(Client.RequestAsync<PrFirstPacket>(std::make_shared<PqFirstPacket>(), nullptr, 20000).get());
+    EXPECT_FALSE(IsReady(faulty));
+    EXPECT_TRUE(CountLogged("a test for PrFirstPacket failed: oops"));
+    EXPECT_THROW(Client.Send(nullptr), ArgumentException);
+    EXPECT_THROW(Client.SendGame(nullptr), ArgumentException);
+}
+
+// Nothing else in this process has used these classes before.
+TEST_F(GameClientTest, KnowsAllMessageClassesFromTheStart) {
+    StartServer();
+    ASSERT_EQ(Login(), "");
+    const auto send = [&](std::uint32_t id, std::size_t size) {
+        const auto message = std::make_shared<RawPacket>(id);
+        message->Body.resize(size);
+        Server->Broadcast(message);
+    };
+    send(PcDelNpc::ClassId, 4);
+    send(GopAlive::ClassId, 8);
+    send(GopAlive::ClassId, 7);
+    EXPECT_TRUE(Eventually([&] { return CountPolled("game", "Raw") == 1; }));
+    EXPECT_TRUE(CountLogged("game: a message stays raw: need 8 bytes at 4, have 7"));
+    EXPECT_EQ(CountPolled("game", "PcDelNpc"), 1);
+    EXPECT_EQ(CountPolled("game", "GopAlive"), 1);
+    for (const char* name : {"NoRequest", "Disconnected"})  // game logics may look up their ids
+        EXPECT_TRUE(Core::Packets::PacketRegistry::Find(Core::Packets::HashName(name))) << name;
 }
 
 TEST_F(GameClientTest, DisposalEndsAllWaitsWithoutLoggingTimeOuts) {
@@ -394,6 +471,14 @@ TEST_F(GameClientTest, DisposalDoesNotWaitForAServerThatDoesNotRead) {
     for (int i = 0; i < 20; ++i) Client.Send(large);
     EXPECT_EQ(Client.DisposeAsync().wait_for(5s), std::future_status::ready);
     login.get();
+}
+
+TEST_F(GameClientTest, DisposalDoesNotWaitForAServerThatCannotBeReached) {
+    const Testing::SilentServer silent;
+    auto login = Client.LoginAsync("127.0.0.1", silent.Port(), "user", "pass");
+    EXPECT_EQ(login.wait_for(100ms), std::future_status::timeout);  // is still trying to connect
+    EXPECT_EQ(Client.DisposeAsync().wait_for(5s), std::future_status::ready);
+    EXPECT_TRUE(login.get());
 }
 
 TEST_F(GameClientTest, TheGameMayDestroyTheClientInsidePoll) {
@@ -485,6 +570,7 @@ TEST_F(GameClientTest, OtherPlayersCannotControlTheClientThroughTheRelay) {
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
     const int port = Client.UdpSlotPort();
+    EXPECT_TRUE(CountLogged(fmt::format("udp: relay slot 127.0.0.1:{},", port)));
     const std::uint32_t now = Client.ServerNow();
     auto answer = Client.WaitAsync<PrSelectCharacter>(nullptr, 20000);
     auto state = Client.WaitAsync<GopCarStatus>(nullptr, 20000);
@@ -518,6 +604,35 @@ TEST_F(GameClientTest, OtherPlayersCannotControlTheClientThroughTheRelay) {
     EXPECT_FALSE(Client.UdpOn());
 }
 
+TEST_F(GameClientTest, AcceptsDatagramsOnlyFromTheAddressOfTheRelay) {
+    StartServer({.OtherCarPath = {}});
+    ASSERT_EQ(Login(), "");
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+    int port = 0;  // of the client's socket, which is only in the log
+    {
+        std::scoped_lock lock(Mutex);
+        for (const std::string& line : Lines)
+            if (const auto at = line.find("local port "); at != line.npos)
+                port = std::stoi(line.substr(at + 11));
+    }
+    asio::io_context context;
+    GopCarStatus car;
+    for (const char* sender : {"127.0.0.2", "127.0.0.1"}) {  // the relay uses another port of the second one
+        asio::ip::udp::socket socket(context, {asio::ip::make_address(sender), 0});
+        ++car.ObjectId;
+        Core::Packets::PacketWriter datagram(256);
+        Core::Net::Datagrams::Write(car, 8, datagram);
+        const asio::ip::udp::endpoint client(asio::ip::address_v4::loopback(),
+                                             static_cast<std::uint16_t>(port));
+        socket.send_to(asio::buffer("damaged, and longer than the shortest datagram"), client);
+        socket.send_to(asio::buffer(datagram.ToArray()), client);
+    }
+    EXPECT_TRUE(Eventually([&] { return CountPolled("udp", "GopCarStatus(2,") == 1; }));
+    EXPECT_EQ(CountPolled("udp", ""), 1);
+    EXPECT_FALSE(CountLogged("udp datagram: "));
+}
+
 TEST_F(GameClientTest, SendsCarStatesByTcpWhileTheRelayIsSilent) {
     StartServer({.OtherCarPath = {}});
     ASSERT_EQ(Login(), "");
@@ -530,13 +645,35 @@ TEST_F(GameClientTest, SendsCarStatesByTcpWhileTheRelayIsSilent) {
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("game") == 1; }));
     Server->SetRelaySilent(false);
     EXPECT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+    EXPECT_EQ(Server->Count<PqEnterField>("game"), 1);
+}
+
+TEST_F(GameClientTest, AsksTheRelayOnceASecondForASignOfLife) {
+    StartServer({.OtherCarPath = {}});
+    ASSERT_EQ(Login(), "");
+    const std::int64_t start = Clock::Milliseconds();
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Server->Count<PqUdpEcho>("udp") >= 2; }));
+    EXPECT_GE(Clock::Milliseconds() - start, 1000);
+}
+
+TEST(RateLimitedLogTest, SaysHowManyLinesItHasSkipped) {
+    std::vector<std::string> lines;
+    RateLimitedLog log([&](const std::string& line) { lines.push_back(line); });
+    int skipped = -1;  // the line that is written in the end does not count
+    for (log.Write("fault"); lines.size() < 2; ++skipped) {
+        std::this_thread::sleep_for(1ms);
+        log.Write("fault");
+    }
+    EXPECT_EQ(lines, (std::vector<std::string>{"fault", fmt::format("fault, and {} more before", skipped)}));
 }
 
 TEST(GameClientStatics, CalculatesRegionsAndReadsCarParameters) {
     EXPECT_EQ(GameClient::CityRegion(0, 0), 0x8080u);
     EXPECT_EQ(GameClient::CityRegion(-1, -1), 0x7F7Fu);
     EXPECT_EQ(GameClient::CityRegion(1000, 3000), 0x8581u);
-    GameClient::CityRegion(NAN, INFINITY);
+    EXPECT_EQ(GameClient::CityRegion(NAN, NAN), 0x8080u);
+    GameClient::CityRegion(INFINITY, -INFINITY);
 
     ByteBuffer block(300);
     StoreLittle<std::uint64_t>(&block[9], 77);

@@ -83,6 +83,7 @@ TEST(Codec, ReadsWhatItWrites) {
     const auto back = std::dynamic_pointer_cast<TestMessage>(PacketRegistry::Deserialize(body));
     ASSERT_TRUE(back);
     EXPECT_EQ(back->Text, u"\u00e9?");
+    EXPECT_EQ(ByteBuffer(back->Block.begin(), back->Block.end()), (ByteBuffer{1, 2, 3, 0, 0}));
     EXPECT_EQ(back->Records[1].Name, u"name");
     EXPECT_EQ(PacketRegistry::Serialize(*back), body);
 
@@ -119,6 +120,9 @@ TEST(Codec, ErrorsSayWhatIsMissingAndWhere) {
     EXPECT_EQ(fail([](PacketReader& r) { Wire::Obj(r); }), "embedded object of unknown class 0xffffffff");
     PacketReader reader(huge);
     EXPECT_EQ(ErrorOf<PacketFormatException>([&] { reader.Take(-1); }), "need -1 bytes at 0, have 6");
+    std::uint32_t first, second;
+    EXPECT_EQ(ErrorOf<PacketFormatException>([&] { FieldReader{reader}(first, second); }),
+              "need 4 bytes at 4, have 2");
 }
 
 TEST(Codec, RefusesMessagesThatAreNestedTooDeeply) {
@@ -139,13 +143,31 @@ TEST(Codec, RefusesMessagesThatAreNestedTooDeeply) {
 }
 
 TEST(Codec, ReplacesInvalidSurrogatesWhenReadingAndWriting) {
+    const std::u16string invalid = {0xDC00, u'a', 0xD83D, 0xDE97, 0xD800, u'b'};
+    const std::u16string repaired = {0xFFFD, u'a', 0xD83D, 0xDE97, 0xFFFD, u'b'};
+    for (const std::size_t size : {1u, 5u, 6u}) {
+        const auto bytesOf = [size](const std::u16string& text) {
+            PacketWriter units(0);
+            units.U32(static_cast<std::uint32_t>(size));
+            for (const char16_t unit : text.substr(0, size)) units.U16(unit);
+            return units.ToArray();
+        };
+        PacketWriter writer(0);
+        writer.WString(invalid.substr(0, size));
+        EXPECT_EQ(writer.ToArray(), bytesOf(repaired));
+        const ByteBuffer received = bytesOf(invalid);
+        PacketReader reader(received);
+        EXPECT_EQ(reader.WString(), repaired.substr(0, size));
+    }
+}
+
+TEST(Codec, CutsOrFillsUpBlocksOfFixedSize) {
     PacketWriter writer(0);
-    writer.WString(std::u16string{0xDC00, u'a', 0xD83D, 0xDE97, 0xD800});
-    PacketReader written(writer.Written());
-    EXPECT_EQ(written.WString(), (std::u16string{0xFFFD, u'a', 0xD83D, 0xDE97, 0xFFFD}));
-    const ByteBuffer lone = {1, 0, 0, 0, 0x00, 0xD8};
-    PacketReader reader(lone);
-    EXPECT_EQ(reader.WString(), u"\uFFFD");
+    writer.U64(~0ull);
+    writer.Clear();  // the buffer still contains these bytes
+    writer.Fixed(ByteBuffer{1, 2, 3}, 5);
+    writer.Fixed(ByteBuffer{4, 5, 6}, 2);
+    EXPECT_EQ(writer.ToArray(), (ByteBuffer{1, 2, 3, 0, 0, 4, 5}));
 }
 
 TEST(Registry, RegistersAClassWhenItIsFirstUsed) {

@@ -45,7 +45,11 @@ std::string LayoutOf(const MarkedMessage& marked) {
     const ByteBuffer bytes = PacketRegistry::Serialize(*marked.Message);
     std::string text = marked.Marks.LayoutOf(bytes) + "\n";
     try {
-        const ByteBuffer again = PacketRegistry::Serialize(*PacketRegistry::Deserialize(bytes));
+        const auto message = PacketRegistry::Deserialize(bytes);
+        PacketReader reader(bytes);
+        reader.U32();           // the class id
+        message->Read(reader);  // must replace everything that was read before
+        const ByteBuffer again = PacketRegistry::Serialize(*message);
         if (again == bytes) return text;
         if (again == PacketRegistry::Serialize(*marked.Message->Class().Create()))
             return text + "    (is read as a new message)\n";

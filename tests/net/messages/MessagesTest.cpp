@@ -16,8 +16,10 @@
 #include "net/messages/Propagate.h"
 #include "net/messages/Quests.h"
 #include "net/messages/ServerTables.h"
+#include "net/messages/WorldObjects.h"
 #include "net/messages/XmlNode.h"
 #include "net/messages/XmlRecord.h"
+#include "tests/net/messages/MessageFields.h"
 
 namespace Velmora::Protocol::GameServer {
 namespace {
@@ -66,6 +68,13 @@ TEST_F(Messages, FirstPacketFindsTheNumberOfHashesFromTheLength) {
     first.CrashDump = Blob{1, 2, 3};
     first.CrashB = 9;
     EXPECT_EQ(WriteAndRead(first)->CrashB, 9u);
+}
+
+TEST_F(Messages, TheFirstReplyKeepsTheLastValueOfEachSetting) {
+    PrFirstPacket reply;
+    reply.Settings = {{u"a", u"1"}, {u"b", u"2"}, {u"a", u"3"}};
+    const std::vector<std::pair<std::u16string, std::u16string>> expected = {{u"a", u"3"}, {u"b", u"2"}};
+    EXPECT_EQ(WriteAndRead(reply)->Settings, expected);
 }
 
 TEST_F(Messages, UserLoginFindsItsLayoutAndHidesThePassword) {
@@ -127,11 +136,19 @@ TEST_F(Messages, InventoryItemsHaveTheFieldsOfTheirKind) {
         EXPECT_EQ(writer.Length(), head + tail) << kind;
     }
     InventoryInfo inventory;
+    inventory.Id = 5;
     PacketWriter writer(64);
     inventory.Write(writer);
-    PacketWriter update(64);
-    inventory.ToUpdate()->Write(update);
-    EXPECT_EQ(update.ToArray(), writer.ToArray());
+    const auto update = inventory.ToUpdate();
+    PacketWriter updateWriter(64);
+    update->Write(updateWriter);
+    EXPECT_EQ(updateWriter.ToArray(), writer.ToArray());
+    const ByteBuffer& fields = dynamic_cast<const Inventory&>(*update->V0).Raw;
+    PacketReader reader(fields);
+    EXPECT_EQ(InventoryInfo::Read(reader, false).Id, 5u);
+    PacketWriter object(64);
+    WorldObjects::Object(object, "Inventory", [&](PacketWriter& body) { body.Bytes(fields); });
+    EXPECT_EQ(object.ToArray(), writer.ToArray());
 }
 
 TEST_F(Messages, TrafficMovesHaveTheFieldsOfTheirMode) {
@@ -174,6 +191,25 @@ TEST_F(Messages, DescribeThemselvesInTheLog) {
     agent.Ip = 0x0100007F;
     agent.Name = u"Native";
     EXPECT_EQ(agent.ToString(), "PqLoginAgent(0x10, 0x20, 0x10, 0100007f:0, 'Native')");
+    PqEnterField entry;
+    entry.Region = 0x8080;
+    entry.X = 1.26f;
+    entry.Y = 2;
+    entry.Z = -3.04f;
+    entry.Channel = ~0u;
+    EXPECT_EQ(entry.ToString(), "PqEnterField(region 0x8080, 1.3,2,-3, channel -1)");
+    GopCarStatus car;
+    car.ObjectId = 0x70000;
+    car.X = 1.26f;
+    car.Y = 2;
+    EXPECT_EQ(car.ToString(), "GopCarStatus(70000, 1.3,2,0)");
+    PqUserLogin login;
+    login.Kr2013 = true;
+    login.S10 = u"abc";
+    login.KrB = u"x";
+    EXPECT_EQ(login.ToString(),
+              "PqUserLogin[KR2013](S10='abc' S18='***' S1C='' W50='' KrA='' KrB='x' KrW='' "
+              "F14=0 F24=0 F38=0 F3C=0)");
 }
 
 // A JSON parser would refuse a text with invalid UTF-8.
@@ -183,15 +219,40 @@ TEST_F(Messages, RepairsInvalidUtf8InJsonTexts) {
     EXPECT_EQ(WriteAndRead(skills)->Json, "[\"\xEF\xBF\xBD\xC3\xA9\"]");
 }
 
-TEST_F(Messages, TheErrorForAnImpossibleQuestCountNamesTheList) {
+// A count may be as large as the number of remaining bytes. The messages end with their counts at these
+// offsets.
+TEST_F(Messages, ErrorsForImpossibleCountsNameTheList) {
     PcAddNpc npcs;
     npcs.Npcs.emplace_back();
-    ByteBuffer body = PacketRegistry::Serialize(npcs);
-    const std::size_t questCount = body.size() - 13 - 4;
-    body[questCount] = 13;
-    EXPECT_NE(ErrorOf([&] { PacketRegistry::Deserialize(body); }), "PcAddNpc: quest list exceeds packet");
-    body[questCount] = 14;
-    EXPECT_EQ(ErrorOf([&] { PacketRegistry::Deserialize(body); }), "PcAddNpc: quest list exceeds packet");
+    PcAddNpc quests = npcs;
+    quests.Npcs[0].Quests.emplace_back();
+    PcPropagate propagate;
+    propagate.Inner = std::make_shared<PqKeepAlive>();
+    struct Case {
+        const Packet& Message;
+        std::size_t BytesAfterCount;
+        std::string Error;
+    };
+    for (const Case& c : {Case{npcs, 13, "PcAddNpc: quest list exceeds packet"},
+                          Case{quests, 13, "NpcQuest: list exceeds packet"},
+                          Case{propagate, 10, "blob of 11 bytes exceeds packet"}}) {
+        ByteBuffer body = PacketRegistry::Serialize(c.Message);
+        std::uint8_t& count = body[body.size() - c.BytesAfterCount - 4];
+        count = static_cast<std::uint8_t>(c.BytesAfterCount);
+        EXPECT_NE(ErrorOf([&] { PacketRegistry::Deserialize(body); }), c.Error);
+        ++count;
+        EXPECT_EQ(ErrorOf([&] { PacketRegistry::Deserialize(body); }), c.Error);
+    }
+}
+
+TEST_F(Messages, APropagatedMessageMustExistButNeedsNoHeader) {
+    EXPECT_THROW(PacketRegistry::Serialize(PcPropagate()), InvalidOperationException);
+    PacketWriter writer(64);
+    FieldWriter{writer}(PcPropagate::ClassId, std::uint8_t{0}, 0u, std::uint8_t{0}, 0u);
+    writer.Blob(PacketRegistry::Serialize(PqKeepAlive()));
+    const auto message =
+        std::dynamic_pointer_cast<PcPropagate>(PacketRegistry::Deserialize(writer.Written()));
+    EXPECT_EQ(message->Inner->Id(), PqKeepAlive::ClassId);
 }
 
 TEST_F(Messages, QuestsCanBeWrittenButNotRead) {
@@ -204,10 +265,12 @@ TEST_F(Messages, QuestsCanBeWrittenButNotRead) {
     QuestInfo::Cond(writer, quest.Conditions1);
     EXPECT_EQ(writer.Length(), 4 + 9 + 5);
     const auto square = DestinationItem::Square(7, u"x", 10, 20, 5, 2);
-    EXPECT_EQ(WriteAndRead(square)->Shape, square.Shape);
+    EXPECT_EQ(Testing::Describe(square),
+              "DestinationItem DestId=7 CX=10 CY=20 CZ=5 NX=-1 Name='x' "
+              "Shape=((8 18 5) (12 18 5) (12 22 5) (8 22 5))");
 }
 
-TEST(XmlTreeTest, ReadsDocumentsAndItsOwnBinaryForm) {
+TEST_F(Messages, XmlTreesReadDocumentsAndTheirOwnBinaryForm) {
     const auto root = XmlTree::From("<a:n xmlns:a='u' k='v'>t<c x=\"1\">deep<![CDATA[<er>]]></c>u</a:n>");
     EXPECT_EQ(root->ToString(), "<n a='u' k='v'>\n  <c x='1'>deep<er>\n");
     PacketWriter writer(64);
@@ -215,16 +278,25 @@ TEST(XmlTreeTest, ReadsDocumentsAndItsOwnBinaryForm) {
     PacketReader reader(writer.Written());
     EXPECT_EQ(XmlTree::Read(reader, 0)->ToString(), root->ToString());
     EXPECT_EQ((*root)[u"k"], u"v");
-    EXPECT_EQ(XmlTree().Attr(u"a", 0.1f).Attr(u"b", 7)[u"a"], u"0.1");
     EXPECT_EQ(root->Child(u"c")->Text(), u"deep<er>");
+    EXPECT_EQ(root->Child(u"k"), nullptr);
+    XmlTree values(u"v", u"text");
+    values.Attr(u"a", 0.1f).Attr(u"a", 0.2).Attr(u"b", 7).Attr(u"c", true);
+    EXPECT_EQ(values.ToString(), "<v a='0.1' a='0.2' b='7' c='True'>text\n");
+    EXPECT_EQ(values[u"a"], u"0.1");
+    EXPECT_EQ(values[u"d"], std::nullopt);
 
     std::string deep;
     for (int i = 0; i < 200'000; ++i) deep += "<a>";
-    EXPECT_THROW(XmlTree::From(deep), PacketFormatException);
-    EXPECT_THROW(XmlTree::From("<a><b></a>"), PacketFormatException);
+    EXPECT_EQ(ErrorOf([&] { XmlTree::From(deep); }), "xml nesting too deep");
+    EXPECT_EQ(ErrorOf([&] { XmlTree::From("<a>\n<b></a>"); }), "xml line 2: mismatched tag");
+}
 
-    XmlNode chain{u"a", u"", nullptr, nullptr};
-    EXPECT_EQ(chain.ToBytes().size(), 18u);
+TEST_F(Messages, XmlRecordsAreReadAsXmlTrees) {
+    XmlNode chain{u"a", u"text", std::make_shared<XmlNode::AttributeList>(1, std::pair(u"k", u"v")), nullptr};
+    const ByteBuffer leaf = chain.ToBytes();
+    PacketReader reader(leaf);
+    EXPECT_EQ(XmlTree::Read(reader, 0)->ToString(), "<a k='v'>text\n");
     for (int depth = 2; depth <= 66; ++depth) {
         chain = {u"a", u"", nullptr, std::make_shared<std::vector<XmlNode>>(1, chain)};
         const ByteBuffer bytes = chain.ToBytes();
@@ -240,6 +312,15 @@ TEST_F(Messages, ACarKeepsItsYawWhenItPitchesAndRolls) {
     CarMotion motion;
     motion.Rotation = {0.823028f, 0.145262f, 0.244347f, 0.491751f};  // yaw 1, then pitch 0.5, then roll 0.3
     EXPECT_NEAR(motion.Yaw(), 1, 1e-5);
+}
+
+// Other players can send any bytes.
+TEST_F(Messages, OnlyBytesOfTheRightLengthAreACarMotion) {
+    GopCarStatus car;
+    for (const std::size_t size : {0u, 47u, 48u, 49u}) {
+        car.Rest.resize(size);
+        EXPECT_EQ(CarMotion::Of(car).has_value(), size == 48) << size;
+    }
 }
 
 }  // namespace

@@ -2,12 +2,15 @@
 // may be hostile.
 #include "net/transport/Connection.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <future>
 #include <thread>
 
+#include "base/Crypto.h"
 #include "base/IoThreads.h"
+#include "base/Random.h"
 #include "net/codec/PacketRegistry.h"
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Inventory.h"
@@ -17,6 +20,7 @@
 #include "net/transport/PacketCipher.h"
 #include "net/transport/TcpStream.h"
 #include "tests/support/RawServer.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::Core::Net {
 namespace {
@@ -54,6 +58,29 @@ TEST(PacketCipher, ClientAndServerGetTheSameKey) {
         EXPECT_EQ(PacketCipher::KeyFromFirstAccept(made.V1, made.V2, made.Shift), made.Key);
     }
     EXPECT_EQ(PacketCipher::Advance(0u - PacketCipher::KeyStep), 1u);
+}
+
+// If the constants of the cipher are deliberately replaced by those of other servers, these bytes must be
+// recorded anew.
+TEST(PacketCipher, EncryptsNetworkFramesAndDatagramsAsRecorded) {
+    std::string text;
+    for (const std::uint8_t shift : {0, 1, 31, 40})
+        text += fmt::format("key of the first message, shift {}: {:08x}\n", shift,
+                            PacketCipher::KeyFromFirstAccept(0x123456789ABCDEF0, 0x0FEDCBA987654321, shift));
+    Serialization::PacketWriter bytes(64);
+    std::uint32_t key = 0x12345678;
+    const auto add = [&](const std::string& what) { text += what + ": " + ToHex(bytes.Written()) + "\n"; };
+    PcDelPeer message;
+    for (const int count : {0, 2, 7, 8}) {
+        message.NetIds.assign(static_cast<std::size_t>(count), 0x01020304);
+        Frames::Write(message, key, bytes);
+        add(fmt::format("network frame with {} ids", count));
+    }
+    Random::SetSource([] { return 0x12345678u; });
+    Datagrams::Write(message, 0x0A0B0C0D, bytes);
+    Random::SetSource({});
+    add("datagram");
+    EXPECT_TRUE(Testing::IsAsRecorded("net/transport/Encrypted.txt", text));
 }
 
 TEST(Datagrams, HaveAHeaderAndRefuseAWrongChecksum) {
@@ -163,6 +190,12 @@ TEST_F(ConnectionTest, UsesANewReceiveKeyFromTheNextNetworkFrameOn) {
 }
 
 TEST_F(ConnectionTest, EncryptsTheMessagesQueuedAfterTheSendKey) {
+    std::vector<std::int32_t> lengths;
+    std::promise<void> allSent;
+    Client->PacketSent.Add([&](Connection&, const Connection::Message&, std::int32_t length) {
+        lengths.push_back(length);
+        if (lengths.size() == 3) allSent.set_value();
+    });
     const auto message = std::make_shared<PqKeepAlive>();
     Client->Send(message);
     Client->SetSendKey(7);
@@ -173,10 +206,80 @@ TEST_F(ConnectionTest, EncryptsTheMessagesQueuedAfterTheSendKey) {
     EXPECT_EQ(Server.Receive(8), Plain(body));
     EXPECT_EQ(Server.Receive(12), Encrypted(body, 7));
     EXPECT_EQ(Server.Receive(12), Encrypted(body, PacketCipher::Advance(7)));
+    allSent.get_future().wait();
+    EXPECT_EQ(lengths, (std::vector<std::int32_t>{8, 12, 12}));
     Server.Close();
     EXPECT_EQ(WaitForClose(), "in order");
     EXPECT_FALSE(Client->IsOpen());
     EXPECT_FALSE(Client->Send(message));
+}
+
+TEST_F(ConnectionTest, SendsQueuedMessagesBeforeItEnds) {
+    Client->Start();
+    const auto large = std::make_shared<Packets::RawPacket>(1);
+    large->Body.resize(1'000'000);
+    constexpr std::size_t count = 20;  // more than fits into the buffers of the system
+    for (std::size_t i = 0; i < count; ++i) Client->Send(large);
+    Client->CloseAfterSending();
+    EXPECT_FALSE(Client->Send(large));
+    constexpr std::size_t size = count * 1'000'008;
+    EXPECT_EQ(Server.Receive(size + 1).size(), size);  // ends early, because the client sends no more
+    EXPECT_TRUE(Client->IsOpen());
+    Server.Close();
+    EXPECT_EQ(WaitForClose(), "in order");
+}
+
+TEST_F(ConnectionTest, EndsAtOnceIfItHasNotStarted) {
+    Client->Send(std::make_shared<PqKeepAlive>());
+    Client->CloseAfterSending();
+    EXPECT_EQ(WaitForClose(), "in order");
+    Client->Start();  // does nothing any more
+    EXPECT_TRUE(Server.Receive(1).empty());
+}
+
+TEST_F(ConnectionTest, AMessageThatCannotBeWrittenClosesTheConnection) {
+    Client->Start();
+    Client->Send(std::make_shared<PcUpdateInventory>());
+    EXPECT_EQ(WaitForClose(), "PcUpdateInventory.V0 is required");
+}
+
+TEST_F(ConnectionTest, KnowsItsAddressesAndSendsWithoutDelay) {
+    const auto stream = ConnectAgain(std::chrono::seconds(60));
+    EXPECT_EQ(Client->Remote()->ToString(), fmt::format("127.0.0.1:{}", Server.Port()));
+    EXPECT_EQ(Client->Local()->ToString(),
+              fmt::format("127.0.0.1:{}", stream->Reader.local_endpoint().port()));
+    asio::ip::tcp::no_delay withoutDelay;
+    stream->Reader.get_option(withoutDelay);
+    EXPECT_TRUE(withoutDelay.value());
+    EXPECT_THROW(Connection::ConnectAsync("127.0.0.1", 65536).get(), ArgumentException);
+}
+
+// A message class of a game logic whose Read throws the exception that the test has chosen.
+struct Unreadable : Packets::NamedPacket<Unreadable> {
+    PACKET_NAME(Unreadable)
+    void Write(Packets::PacketWriter&) const override {}
+    void Read(Packets::PacketReader& reader) override {
+        switch (reader.U8()) {
+            case 0: throw ArgumentException("argument");
+            case 1: throw IndexException("index");
+            case 2: throw NotSupportedException("not supported");
+            case 3: throw std::out_of_range("logic");
+            default: throw IoException("no error of the message");
+        }
+    }
+};
+
+TEST_F(ConnectionTest, OnlyErrorsOfTheMessageItselfLetItArriveRaw) {
+    PacketRegistry::Register(Packets::ClassOf<Unreadable>);
+    Client->Start();
+    for (std::uint8_t error = 0; error <= 4; ++error) {
+        ByteBuffer body = LittleEndian(Unreadable::ClassId);
+        body.push_back(error);
+        Server.Send(Plain(body));
+    }
+    EXPECT_EQ(WaitForClose(), "no error of the message");
+    EXPECT_EQ(Failures, (std::vector<std::string>{"argument", "index", "not supported", "logic"}));
+    EXPECT_EQ(Received.size(), 4u);
 }
 
 class BadLength : public ConnectionTest, public testing::WithParamInterface<std::uint32_t> {};
