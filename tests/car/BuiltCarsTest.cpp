@@ -100,21 +100,18 @@ std::string DescriptionOf(const CarBuilder::Built& car) {
     return text;
 }
 
-// Returns the block of bytes in which the server describes a car with these items in its slots. All bytes
-// that are not used have the value 0xEE.
-ByteBuffer BlockWith(const std::map<std::size_t, std::uint32_t>& items, const std::vector<int>& options) {
-    const ByteBuffer unused(49, 0xEE);
-    ByteBuffer block(unused.begin(), unused.begin() + 18);
-    const auto add = [&block](const auto& bytes) { block.insert(block.end(), bytes.begin(), bytes.end()); };
-    Testing::StreamWriter slots, level;
-    slots(std::uint16_t{9});
-    for (std::size_t slot = 0; slot < 48; ++slot) slots(items.contains(slot) ? items.at(slot) : 0u);
-    slots(static_cast<int>(options.size()));
-    for (const int option : options) slots(option);
-    add(slots.Bytes);
-    add(unused);
-    add(level.Text("plate")(std::uint16_t{77}).Bytes);
-    return block;
+// Returns the block of bytes in which the server describes a car with these items in its first slots. All
+// bytes that are not used have the value 0xEE.
+ByteBuffer BlockWith(const std::vector<std::uint32_t>& items, const std::vector<int>& options) {
+    Testing::StreamWriter w;
+    const auto addUnused = [&w](std::size_t count) { w.Bytes.insert(w.Bytes.end(), count, 0xEE); };
+    addUnused(18);
+    w(std::uint16_t{9});
+    for (const std::uint32_t item : items) w(item);
+    w.Zeros(4 * (48 - items.size()))(static_cast<int>(options.size()));
+    for (const int option : options) w(option);
+    addUnused(49);
+    return w.Text("plate")(std::uint16_t{77}).Bytes;
 }
 
 std::string TextOf(const std::optional<CarInfo::Paint>& paint) {
@@ -125,38 +122,21 @@ std::string TextOf(const std::optional<CarInfo::Paint>& paint) {
 }
 
 std::string TextOf(const CarLook& look) {
-    return fmt::format(
-        "{}\npaint 1: {}\npaint 2: {}\npaint 3: {}\nneon {}, owner's level {}, effects {}\ndecals {}, with "
-        "the paints "
-        "{}\n\n",
-        look.ToString(), TextOf(look.Paint), TextOf(look.Paint2), TextOf(look.Paint3), look.Neon,
-        look.CharLevel, fmt::join(look.Effects, ", "), fmt::join(look.DecalIds, " "),
-        fmt::join(look.DecalPaints, " "));
+    std::string text = look.ToString() + "\n";
+    for (const auto& paint : {look.Paint, look.Paint2, look.Paint3}) text += "paint: " + TextOf(paint) + "\n";
+    text += fmt::format("neon {}, owner's level {}, effects {}\n", look.Neon, look.CharLevel,
+                        fmt::join(look.Effects, ", "));
+    return text + fmt::format("decals {}, with the paints {}\n\n", fmt::join(look.DecalIds, " "),
+                              fmt::join(look.DecalPaints, " "));
 }
 
 // The car of a player, with all kinds of items, and with everything open.
 TEST_F(BuiltCarsTest, ShowsWhatTheServerDescribes) {
-    // There are decals in the slots 20 to 23, and paints in the slots 24 to 26. Option 64 is the second paint
-    // of the second decal.
-    const ByteBuffer block = BlockWith({{0, 102},
-                                        {1, 20},
-                                        {2, 104},
-                                        {4, 105},
-                                        {5, 106},
-                                        {6, 107},
-                                        {7, 108},
-                                        {8, 109},
-                                        {9, 110},
-                                        {10, 111},
-                                        {11, 112},
-                                        {12, 113},
-                                        {13, 114},
-                                        {21, 31},
-                                        {23, 32},
-                                        {24, 10},
-                                        {25, 11},
-                                        {26, 13},
-                                        {40, 50}},
+    // The slots 20 to 23 are for decals, and 24 to 26 for paints. Option 64 is the second paint of the second
+    // decal.
+    const ByteBuffer block = BlockWith({102, 20,  104, 0,   105, 106, 107, 108, 109, 110,  //
+                                        111, 112, 113, 114, 50,  0,   0,   0,   0,   0,    //
+                                        0,   31,  0,   32,  10,  11,  13},
                                        {-64, 11});
     const CarLook look = CarLook::FromBlock(block);
     const CarBuilder::Built car = look.Build("sedan", 0, true);
