@@ -120,28 +120,32 @@ struct SceneNode {
     }
 };
 
-// The body of a "ReTriList". `indices` has three corners for each triangle.
+// The body of a "ReTriList". `indices` has three corners for each triangle. `uv2` may be empty.
 inline StreamWriter Triangles(const std::vector<Platform::Vec3>& corners,
                               const std::vector<Platform::Vec2>& uv,
-                              const std::vector<std::uint16_t>& indices, std::uint32_t colour = 0xFFFFFFFF) {
+                              const std::vector<std::uint16_t>& indices, std::uint32_t colour = 0xFFFFFFFF,
+                              const std::vector<Platform::Vec2>& uv2 = {}) {
     StreamWriter w;
     w.Zeros(12).Inline(5)(static_cast<std::uint16_t>(corners.size()), true);
     for (const auto& at : corners) Put(w, at);
     w(false, true);
     for (std::size_t i = 0; i < corners.size(); ++i) w(colour);
-    w(std::uint16_t{1});
-    for (const auto& at : uv) w(at.X, at.Y);
+    w(static_cast<std::uint16_t>(uv2.empty() ? 1 : 2));
+    for (const auto& set : {uv, uv2})
+        for (const auto& at : set) w(at.X, at.Y);
     w(static_cast<std::uint16_t>(indices.size()));
     for (const std::uint16_t index : indices) w(index);
     return w;
 }
 
 // The only piece that can break off a "ReXRefObj": the triangles with the indices from `first` up to `end`.
-// `collision` may be empty. The body of the node is Triangles(...).Append(XrefPiece(...)).
-inline StreamWriter XrefPiece(int first, int end, const StreamWriter& collision) {
+// `collision` may be empty. `pose` has three rows, each with three numbers of a rotation and one of a
+// position. The body of the node is Triangles(...).Append(XrefPiece(...)).
+inline StreamWriter XrefPiece(int first, int end, const StreamWriter& collision,
+                              const std::array<float, 12>& pose = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}) {
     StreamWriter w;
     w(1u, static_cast<std::uint16_t>(first), static_cast<std::uint16_t>(end), std::uint16_t{0});
-    for (const float m : {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0}) w(m);
+    for (const float m : pose) w(m);
     return Optional(w.Zeros(48 + 24), collision);
 }
 // A node in a tree of texts, such as the collision record of a piece. `subs` is the number of its child

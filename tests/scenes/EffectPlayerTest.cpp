@@ -150,6 +150,25 @@ TEST_F(EffectPlayerTest, TurnsBillboardsToTheCamera) {
     // The camera is exactly above. A billboard that only turns about its upward axis cannot face it.
     EXPECT_EQ(facing(3), (Vec3{0, 0, 1}));
     EXPECT_LT(Length(facing(5) - Vec3{0, 1, 0}), 1e-5f);
+    // A billboard that turns to the position of the camera, but is exactly there.
+    Eye->Object()->SetPosition({0, 0, 0});
+    EXPECT_LT(Length(facing(5) - Vec3{0, 0, -1}), 1e-5f);
+}
+
+TEST_F(EffectPlayerTest, PlaysCopiesOnTheirOwn) {
+    const SceneNode falling{.Class = "ReTriList",
+                            .Properties = {PoseTracks(Track(1, {{0, {0, 0, 0}}, {400, {0, 0, -4}}}, 16)),
+                                           Floats({{0, {0}}, {400, {1}}})},
+                            .Body = Triangles(corners, square, {0, 1, 2})};
+    const auto original = Scene(falling)->Spawn(World, {}, 1, true);
+    const auto copy = original->Object()->Copy(World)->Get<EffectPlayer>();
+    Frame::Run(0.1);
+    Destroy(original->Object());
+    Frame::Run(0.1);
+    const auto shown = Shown(copy);
+    EXPECT_NEAR(shown->Object()->LocalPosition().Y, -1, 1e-4f);
+    ASSERT_TRUE(shown->Block);
+    EXPECT_NEAR(shown->Block->Get("_TintColor").Colour().A, 0.125f, 1e-4f);
 }
 
 }  // namespace

@@ -61,6 +61,7 @@ SceneNode CompleteScene() {
     emitter.CurveS = {{0, 1000}, {1, 0.25f}};
     emitter.Color = {{0}, {{1, 0, 0, 1}}};
     emitter.Texture = "Spark";
+    emitter.Dst = 2;
     emitter.HasAni = true;
     emitter.AniSpdMin = 8;
     emitter.Pivot = 7;
@@ -88,6 +89,9 @@ TEST_F(EffectSceneTest, ReadsAllFieldsOfNodesAndEmitters) {
     const auto scene = Read(CompleteScene().Written());
     ASSERT_TRUE(scene);
     EXPECT_FLOAT_EQ(scene->Length, 1.4f);  // until the last sparks have died
+    const SceneNode blinking{.Properties = {Visible({{0, true}, {900, false}})}};
+    EXPECT_EQ(Read(blinking.Written())->Length, 0.9f);
+    EXPECT_EQ(Read(SceneNode().Written())->Length, 0.3f);
     const auto& root = *scene->Root;
     EXPECT_EQ(root.PosKeys->At(0.6f), (Vec4{2.5f, 3.5f, 4.5f, 0}));
     EXPECT_EQ(root.Vis[1], std::pair(0.9f, false));
@@ -116,6 +120,7 @@ TEST_F(EffectSceneTest, ReadsAllFieldsOfNodesAndEmitters) {
     EXPECT_FLOAT_EQ(sparks.CurveS.At(500), 0.625f);
     EXPECT_EQ(sparks.Color.At(3), (Colour{1, 0, 0, 1}));
     EXPECT_EQ(sparks.Texture, "Spark");
+    EXPECT_TRUE(sparks.Additive);
     EXPECT_EQ(sparks.AniSpdMin, 8);
     EXPECT_EQ(std::pair(sparks.Pivot, sparks.ExtraVel), std::pair(7, 0.5f));
     EXPECT_EQ(root.Children[2]->BillboardMode, 2);
@@ -151,38 +156,78 @@ TEST_F(EffectSceneTest, LogsTheFaultOfADamagedFile) {
 
 TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
     StreamWriter collision;  // describes a square, whose third corner comes first
-    collision.Append(AreaText("all", {}, 1)).Append(AreaText("XRefCol", {}, 3));
+    collision.Append(AreaText("all", {}, 1)).Append(AreaText("XRefCol", {}, 4));
     collision.Append(AreaText("dimension", {{"mass", " +12.5 "}}, 0))
-        .Append(AreaText("bounce", {{"use", "false"}}, 0));
+        .Append(AreaText("bounce", {{"use", "false"}, {"factor", "0.25"}}, 0))
+        .Append(AreaText("friction", {{"use", "true"}, {"friction", "0.75"}}, 0));
     collision.Append(AreaText("mesh", {}, 6)).Append(AreaText("vertex", {{"i", "2"}, {"pos", "1 1 0"}}, 0));
     collision.Append(AreaText("vertex", {{"pos", "0 0"}}, 0))
         .Append(AreaText("vertex", {{"i", "0"}, {"pos", "0  0\t5e-1"}}, 0));
     collision.Append(AreaText("vertex", {{"i", "1"}, {"pos", "1 0 0"}}, 0))
         .Append(AreaText("vertex", {{"pos", "0 1 x"}}, 0));
     collision.Append(AreaText("face", {{"v0", "0"}, {"v1", "1"}, {"v2", "2"}}, 0));
+    constexpr std::array<float, 12> pose{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
     const auto prop = [&](std::string name, const StreamWriter& record) {
-        StreamWriter body = Triangles({{}, {}, {}}, {{}, {}, {}}, {0, 1, 2});
-        body.Append(XrefPiece(0, 3, record));
+        StreamWriter body = Triangles({{}, {}, {}}, {{}, {}, {}}, {0, 1, 2, 2, 1, 0});
+        body.Append(XrefPiece(3, 6, record, pose));
         return SceneNode{.Name = std::move(name), .Class = "ReXRefObj", .Body = body}.Written();
     };
     const StreamWriter again = StreamWriter()(std::uint16_t{0x27BB}, std::uint16_t{9});
+    // A piece with only three corners, and one without any.
+    StreamWriter flat, empty;
+    flat.Inline(8).Append(AreaText("XRefCol", {}, 1)).Append(AreaText("mesh", {}, 4));
+    for (const char* corner : {"0 0 0", "1 0 0", "0 1 0"})
+        flat.Append(AreaText("vertex", {{"pos", corner}}, 0));
+    flat.Append(AreaText("face", {{"v1", "1"}, {"v2", "2"}}, 0));
+    empty.Inline(7).Append(AreaText("XRefCol", {}, 0));
     StreamWriter file;
-    file(3u).Append(prop("Lamp", {})).Append(prop("lamp", StreamWriter().Inline(9).Append(collision)));
+    file(5u).Append(prop("Lamp", {})).Append(prop("lamp", StreamWriter().Inline(9).Append(collision)));
+    file.Append(prop("flat", flat)).Append(prop("empty", empty));
     Files::Replace(Folder / "effect/props.0m", file.Append(prop("bin", again)).Bytes);
 
     const auto library = EffectScene::LoadLibrary("effect/props.0m");
-    EXPECT_EQ(library.size(), 2u);
+    EXPECT_EQ(library.size(), 4u);
+    for (const char* name : {"flat", "empty"}) EXPECT_FALSE(library.at(name)->XrefParts.at(0).Col) << name;
     for (const char* name : {"LAMP", "bin"}) {
         const XrefPart& part = library.at(name)->XrefParts.at(0);
         EXPECT_TRUE(part.Col);
-        EXPECT_EQ(part.End, 3);
-        EXPECT_EQ(std::tuple(part.Mass, part.BounceUse, part.Friction), std::tuple(12.5f, false, 1.0f));
+        EXPECT_EQ(std::pair(part.First, part.End), std::pair(3, 6));
+        EXPECT_EQ(part.M, pose);
+        EXPECT_EQ(std::tuple(part.Mass, part.BounceUse, part.Bounce), std::tuple(12.5f, false, 0.25f));
+        EXPECT_EQ(std::pair(part.FrictionUse, part.Friction), std::pair(true, 0.75f));
         EXPECT_EQ(part.Hull, (std::vector<Vec3>{{0, 0, 0.5f}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}));
         EXPECT_EQ(part.HullTris, (std::vector{0, 1, 2}));
     }
     EXPECT_TRUE(EffectScene::LoadLibrary("effect/none.0m").empty());
     Files::Replace(Folder / "effect/props.0m", ByteBuffer{1, 0, 0, 0});
     EXPECT_THROW(EffectScene::LoadLibrary("effect/props.0m"), EndOfDataException);
+}
+
+// Otherwise, the frame that shows the scene would wait for the disk.
+TEST_F(EffectSceneTest, ShowsAFetchedSceneWithoutReadingFiles) {
+    const auto save = [this](const std::string& path, const ByteBuffer& bytes) {
+        Files::CreateFolders(Files::Parent(Folder / path));
+        Files::Replace(Folder / path, bytes);
+    };
+    FxEmitter embers;
+    embers.Texture = "Embers";
+    const SceneNode stove{
+        .Children = {{.Class = "ReTriList",
+                      .Properties = {TextureProperty("Iron")},
+                      .Body = Triangles({{}, {}, {}}, {{}, {}, {}}, {0, 1, 2})},
+                     {.Class = "ReParticle", .Body = ParticleNode{.Emitters = {embers}}.Written()}}};
+    save("stove/stove.0m", stove.Written().Bytes);
+    save("stove/iron.png", EncodePng({1, 1, {{10, 0, 0, 255}}}));
+    save("effect/relement/embers.png", EncodePng({4, 1, std::vector<Colour32>(4)}));
+    save("effect/relement/embers.vol", {'4'});
+    EffectScene::Fetch("stove/stove.0m", "stove");
+    for (const char* path :
+         {"stove/stove.0m", "stove/iron.png", "effect/relement/embers.png", "effect/relement/embers.vol"})
+        Files::Delete(Folder / path);
+    EXPECT_TRUE(EffectScene::LoadFile("stove/stove.0m"));
+    EXPECT_EQ(EffectScene::TextureIn("Iron", "stove")->Pixels()[0].R, 10);
+    EXPECT_EQ(SlicedTexture::Load("Embers").Depth, 4);
+    EXPECT_TRUE(SlicedTexture::Load("Embers").Texture);
 }
 
 // A texture is searched in several folders, and the first of them is preferred.
@@ -250,7 +295,8 @@ TEST_F(EffectSceneTest, ConvertsRotationsToEngineSpace) {
     const auto mirror = EffectScene::Rot({-1, 0, 0}, {0, 1, 0}, {0, 0, 1});
     EXPECT_TRUE(mirror.IsMirror);
     EXPECT_EQ(mirror.Rotation, Quat());
-    EXPECT_EQ(EffectScene::Rot({}, {0, 1, 0}, {0, 0, 1}).Rotation, Quat());
+    // Without a length of its x axis, the node is not turned.
+    EXPECT_EQ(EffectScene::Rot({0, 1, 0}, {}, {0, 0, 1}).Rotation, Quat());
 }
 
 }  // namespace

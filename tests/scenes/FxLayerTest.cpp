@@ -6,12 +6,12 @@
 #include <set>
 
 #include "base/Files.h"
-#include "base/Log.h"
 #include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/drawing/Camera.h"
 #include "scenes/EffectFlags.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 
 namespace Velmora::World {
 namespace {
@@ -95,6 +95,19 @@ TEST_F(FxLayerTest, CreatesParticlesAtFixedTimesAtAnyFrameRate) {
     EXPECT_FALSE(Shown);
 }
 
+TEST_F(FxLayerTest, WaitsWithoutACameraOrAPlayer) {
+    Start();
+    const Testing::CaughtLog log;  // an exception would be logged
+    const auto camera = Camera::Main();
+    Camera::SetMain({});
+    Frame::Run(0.1);
+    Camera::SetMain(camera);
+    Destroy(Player);
+    Frame::Run(0.1);
+    EXPECT_EQ(log.Last(), "");
+    EXPECT_EQ(Count(), 1u);
+}
+
 TEST_F(FxLayerTest, LimitsTheParticlesOfEndlessEmitters) {
     Emitter().Count = 1'000'000'000;
     Emitter().Interval = 0;
@@ -119,6 +132,7 @@ TEST_F(FxLayerTest, DrawsFarParticlesFirstAndNoneBehindTheCamera) {
     ASSERT_EQ(Count(), 8u);
     EXPECT_TRUE(IsNear(Centre(0), {0, 5, 0}));
     EXPECT_TRUE(IsNear(Centre(4), {0, 0, -20}));
+    EXPECT_TRUE(IsNear(Centre(6), {0, 5, 0}));
 }
 
 TEST_F(FxLayerTest, PlacesAndTurnsTheRectangleOfAParticle) {
@@ -129,6 +143,7 @@ TEST_F(FxLayerTest, PlacesAndTurnsTheRectangleOfAParticle) {
     // The particle is 2 m wide and 4 m high, and flies to the right.
     const Case cases[] = {{4, 0, {-1, -2, 0}, {1, 2, 0}}, {0, 0, {0, 0, 0}, {2, 4, 0}},
                           {8, 0, {-2, -4, 0}, {0, 0, 0}}, {4, 3, {0, -2, -1}, {0, 2, 1}},
+                          {4, 4, {-2, -1, 0}, {2, 1, 0}}, {4, 5, {-1, 0, -2}, {1, 0, 2}},
                           {4, 6, {-1, -2, 0}, {1, 2, 0}}, {4, 7, {2, -1, 0}, {-2, 1, 0}}};
     Emitter().Dir = {1, 0, 0};
     Emitter().SpeedMin = 1;

@@ -81,6 +81,14 @@ std::string ClassOf(const Component& component) {
     return std::string(full.substr(full.rfind(':') + 1));
 }
 
+template <class F> void ForEachField(const Mesh& mesh, F use) {
+    use("position", mesh.Positions());
+    use("normal", mesh.Normals());
+    use("colour", mesh.Colours());
+    use("uv0", mesh.Uv0());
+    use("uv1", mesh.Uv1());
+}
+
 class Description {
   public:
     explicit Description(int listedVertices) : _listedVertices(listedVertices) {}
@@ -133,7 +141,7 @@ class Description {
         Text += "mesh " + NameOr(mesh.Name) + ", " + std::to_string(mesh.VertexCount()) + " vertices, from" +
                 TextOf(mesh.Box.Min()) + " to" + TextOf(mesh.Box.Max()) + '\n';
         if (mesh.VertexCount() <= _listedVertices)
-            ListVertices(mesh, indent + "  ");
+            Text += DescribeVertices(mesh, indent + "  ");
         else
             ForEachField(mesh, [&](const char* field, const auto& values) {
                 if (!values.empty()) Text += indent + "  mean " + field + MeanOf(values) + '\n';
@@ -151,32 +159,6 @@ class Description {
         if (!mesh.SubMeshes().empty()) Text += '\n';
         if (shown.Block && shown.MainMaterial())
             AddValues(*shown.MainMaterial(), *shown.Block, indent + "  ");
-    }
-
-    template <class F> static void ForEachField(const Mesh& mesh, F use) {
-        use("position", mesh.Positions());
-        use("normal", mesh.Normals());
-        use("colour", mesh.Colours());
-        use("uv0", mesh.Uv0());
-        use("uv1", mesh.Uv1());
-    }
-
-    void ListVertices(const Mesh& mesh, const std::string& indent) {
-        std::vector<std::string> vertices(static_cast<std::size_t>(mesh.VertexCount()));
-        ForEachField(mesh, [&](const char* field, const auto& values) {
-            for (std::size_t i = 0; i < values.size(); ++i)
-                vertices[i] +=
-                    std::string(vertices[i].empty() ? " " : ", ") + field + TextOf(ToNumbers(values[i]));
-        });
-        for (std::size_t i = 0; i < vertices.size(); ++i)
-            Text += indent + std::to_string(i) + ":" + vertices[i] + '\n';
-        for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i) {
-            Text += indent + "corners";
-            const auto corners = mesh.Triangles(i);
-            for (std::size_t k = 0; k < corners.size(); ++k)
-                Text += (k > 0 && k % 3 == 0 ? ", " : " ") + std::to_string(corners[k]);
-            Text += '\n';
-        }
     }
 
     std::size_t NumberOf(const Asset<Material>& material) {
@@ -212,6 +194,26 @@ std::string DescribePlace(const SceneObject& object) {
         text += ", forward is" + TextOf(object.LocalRotation() * Vec3::Forward()) + " and up" +
                 TextOf(object.LocalRotation() * Vec3::Up());
     if (object.LocalScale() != Vec3::One()) text += ", scale" + TextOf(object.LocalScale());
+    return text;
+}
+
+std::string DescribeVertices(const Mesh& mesh, const std::string& indent) {
+    std::vector<std::string> vertices(static_cast<std::size_t>(mesh.VertexCount()));
+    ForEachField(mesh, [&](const char* field, const auto& values) {
+        for (std::size_t i = 0; i < values.size(); ++i)
+            vertices[i] +=
+                (vertices[i].empty() ? " " : ", ") + std::string(field) + TextOf(ToNumbers(values[i]));
+    });
+    std::string text;
+    for (std::size_t i = 0; i < vertices.size(); ++i)
+        text += indent + std::to_string(i) + ":" + vertices[i] + '\n';
+    for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i) {
+        text += indent + "corners";
+        const auto corners = mesh.Triangles(i);
+        for (std::size_t k = 0; k < corners.size(); ++k)
+            text += (k > 0 && k % 3 == 0 ? ", " : " ") + std::to_string(corners[k]);
+        text += '\n';
+    }
     return text;
 }
 

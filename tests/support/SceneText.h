@@ -3,6 +3,7 @@
 
 #include <string>
 
+#include "platform/assets/Mesh.h"
 #include "platform/scene/SceneObject.h"
 
 namespace Velmora::Testing {
@@ -17,5 +18,7 @@ constexpr double SceneTolerance = 0.002;
 std::string Describe(const Platform::Ref<Platform::SceneObject>& object, int listedVertices = 0);
 // Describes only the place of the object: its name, and its pose relative to its parent.
 std::string DescribePlace(const Platform::SceneObject& object);
+// Describes each vertex of a mesh, and lists the corners of its triangles.
+std::string DescribeVertices(const Platform::Mesh& mesh, const std::string& indent = "  ");
 
 }  // namespace Velmora::Testing
