@@ -37,6 +37,7 @@ struct Witness : Component {
 struct Last : Component {
     static constexpr int LateOrder = 5000;
     void LateUpdate() override { events += "last "; }
+    void DrawGui() override { events += "gui "; }
 };
 
 struct SceneTest : testing::Test {
@@ -73,7 +74,7 @@ TEST_F(SceneTest, CallsCallbacksInOrder) {
     const auto a = Watch(car, "a");
     EXPECT_EQ(TakeEvents(), "f e ");
     Frame::Run(0.1);
-    EXPECT_EQ(TakeEvents(), "as au al last ");
+    EXPECT_EQ(TakeEvents(), "as au al last gui ");
 
     car->SetActive(false);
     const auto wheel = Make("wheel", car);
@@ -84,7 +85,7 @@ TEST_F(SceneTest, CallsCallbacksInOrder) {
     EXPECT_EQ(TakeEvents(), "ae bf be ");
     a->SetEnabled(false);
     Frame::Run(0.1);
-    EXPECT_EQ(TakeEvents(), "ad bs bu bl last ");
+    EXPECT_EQ(TakeEvents(), "ad bs bu bl last gui ");
 }
 
 TEST_F(SceneTest, DestroyedObjectsAreGoneImmediately) {
@@ -123,6 +124,41 @@ TEST_F(SceneTest, AnExceptionDoesNotStopOtherComponents) {
     EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre"});
     for (const double seconds : {5.0, 5.1}) Frame::Run(seconds);
     EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre, 3 times more"});
+}
+
+TEST_F(SceneTest, ListsObjectsAndComponentsInTheOrderOfTheTree) {
+    const auto car = Make("car");
+    const auto door = Make("door", car);
+    const auto lamp = Make("lamp", car);
+    const auto glass = Make("glass", door);
+    for (const auto& object : {car, door, lamp, glass}) Watch(object, object->Name);
+    const auto names = [&](bool inactiveToo = true) {
+        std::string all;
+        for (const auto& witness : car->GetAll<Witness>(inactiveToo)) all += witness->Name + ' ';
+        return all;
+    };
+    EXPECT_EQ(names(), "car door glass lamp ");
+    lamp->SetSiblingIndex(0);
+    EXPECT_EQ(names(), "car lamp door glass ");
+    EXPECT_EQ(car->Child(0), lamp);
+    EXPECT_EQ(car->Child("door"), door);
+    EXPECT_FALSE(car->Child("glass"));  // not a direct child
+    EXPECT_EQ(SceneObject::Find("glass"), glass);
+    door->SetActive(false);
+    EXPECT_EQ(names(false), "car lamp ");
+    EXPECT_FALSE(SceneObject::Find("glass"));
+    EXPECT_TRUE(glass->IsActive());
+    lamp->SetSiblingIndex(9);
+    EXPECT_EQ(names(), "car door glass lamp ");
+    glass->SetParent(car);
+    EXPECT_EQ(names(false), "car lamp glass ");
+
+    Watch(glass, "second");
+    int count = 0;
+    glass->ForEachComponent<Witness>([&](Witness&) { ++count; });
+    EXPECT_EQ(count, 2);
+    EXPECT_EQ(glass->Get<Witness>()->Name, "glass");
+    EXPECT_FALSE(glass->Get<Last>());
 }
 
 TEST_F(SceneTest, CoroutinesPauseAndEndWithTheirComponent) {
@@ -238,11 +274,27 @@ TEST_F(SceneTest, CopiesTreesAndRedirectsReferencesInsideThem) {
     car->Add<Follower>()->Target = wheel;
     wheel->Add<Follower>()->Target = road;
     wheel->SetLocalPosition({1, 2, 3});
+    wheel->SetLocalRotation(Quat::AngleAxis(90, Vec3::Up()));
+    wheel->SetLocalScale({4, 5, 6});
+    wheel->Layer = 7;
+    Make("lamp", car)->SetActive(false);
+    Watch(wheel, "a")->SetEnabled(false);
+    Watch(wheel, "b");
+    Frame::Run(0.1);
+    TakeEvents();
     const auto copy = car->Copy(road);
-    EXPECT_EQ(copy->Get<Follower>()->Target, copy->Child("wheel"));
-    EXPECT_EQ(copy->Child("wheel")->Get<Follower>()->Target, road);
-    EXPECT_EQ(copy->Child("wheel")->LocalPosition(), (Vec3{1, 2, 3}));
-    EXPECT_NE(copy->Child("wheel"), wheel);
+    const auto newWheel = copy->Child("wheel");
+    EXPECT_EQ(copy->Parent(), road);
+    EXPECT_EQ(copy->Get<Follower>()->Target, newWheel);
+    EXPECT_EQ(newWheel->Get<Follower>()->Target, road);
+    EXPECT_NE(newWheel, wheel);
+    EXPECT_EQ(newWheel->LocalPosition(), wheel->LocalPosition());
+    EXPECT_EQ(newWheel->LocalRotation(), wheel->LocalRotation());
+    EXPECT_EQ(newWheel->LocalScale(), wheel->LocalScale());
+    EXPECT_EQ(newWheel->Layer, 7);
+    EXPECT_FALSE(copy->Child("lamp")->IsActive());
+    Frame::Run(0.1);
+    EXPECT_EQ(TakeEvents(), "af bf be bs bu bu bl bl ");
 }
 
 TEST_F(SceneTest, ACopyThatFailsLeavesNothingBehind) {
@@ -284,6 +336,15 @@ TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
     expectNear(wheel->Position(), {12, 0, 0});  // the car's z axis points to x
     expectNear(wheel->Forward(), {1, 0, 0});
     expectNear(wheel->PointToLocal(wheel->PointToWorld({1, 2, 3})), {1, 2, 3});
+    expectNear(wheel->VectorToWorld({0, 0, 1}), {2, 0, 0});
+    expectNear(wheel->DirectionToWorld({0, 0, 1}), {1, 0, 0});
+    expectNear(wheel->DirectionToLocal({1, 0, 0}), {0, 0, 1});
+    wheel->SetLocalScale({1, -1, 3});
+    expectNear(wheel->WorldScale(), {2, -2, 6});
+    wheel->SetRotation({});
+    expectNear(wheel->Right(), {1, 0, 0});
+    expectNear(car->Right(), {0, 0, -1});
+    wheel->SetLocalScale(Vec3::One());
     wheel->SetPosition({10, 4, 0});
     expectNear(wheel->LocalPosition(), {0, 2, 0});
     expectNear(wheel->Position(), {10, 4, 0});

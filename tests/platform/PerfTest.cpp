@@ -1,47 +1,19 @@
-// Tests the base materials of the game (Mats), and the measurement of where the time of a frame goes (Perf).
+// Tests the measurement of where the time and the memory of a frame go.
+#include "platform/core/Perf.h"
+
 #include <gtest/gtest.h>
 
-#include "formats/Mats.h"
+#include "base/Bytes.h"
+#include "base/Errors.h"
+#include "base/Scan.h"
 #include "platform/Frame.h"
-#include "platform/assets/Resources.h"
-#include "platform/core/Perf.h"
 #include "platform/core/Profiler.h"
+#include "platform/core/Thing.h"
 
 namespace Velmora::World {
 namespace {
 
 using namespace Platform;
-
-TEST(Mats, SharesMaterialsOnlyBetweenMeshesOfEffects) {
-    MainThread::Claim();
-    EXPECT_NE(Mats::Standard(), Mats::Standard());
-    EXPECT_TRUE(Mats::CarPaint()->IsInstanced);
-    const auto texture = Texture2D::White();
-    const auto value = [](const auto& material, const char* name) { return material->Get(name).Float(); };
-    const auto mesh = Mats::FxMesh(5, 2, true, false, texture);
-    EXPECT_EQ(mesh, Mats::FxMesh(5, 2, true, false, texture));
-    EXPECT_EQ(value(mesh, "_Src"), 5);
-    EXPECT_EQ(value(mesh, "_Dst"), 1);
-    EXPECT_EQ(value(mesh, "_FogBlack"), 1);
-    EXPECT_EQ(value(mesh, "_Cull"), 2);
-    EXPECT_EQ(value(Mats::FxMesh(5, 2, true, true, texture), "_Mask"), 14);
-
-    const auto own = Mats::Fx(0x83, 5, 6);
-    EXPECT_EQ(own->GetShader()->Name, Resources::Load<Material>("Materials/Fx")->GetShader()->Name);
-    EXPECT_EQ(value(own, "_Op"), 2);
-    EXPECT_EQ(value(own, "_FogBlack"), 0);
-    EXPECT_EQ(Mats::Fx(1, 5, 2)->GetShader()->Name, Mats::FxAdd()->GetShader()->Name);
-    EXPECT_EQ(Mats::D3dBlend(7), 1);
-    Mats::DstAlphaRaw() = true;
-    EXPECT_EQ(Mats::D3dBlend(7), 7);
-    Mats::DstAlphaRaw() = false;
-
-    Resources::Remove("Materials/Field");
-    Resources::Remove("Materials/CarGlass");
-    EXPECT_TRUE(Mats::Field());
-    EXPECT_FALSE(Mats::CarGlass());
-    Resources::Restore();
-}
 
 TEST(Perf, AddsUpTimesInEachFrameAndReportsSamples) {
     MainThread::Claim();
@@ -79,6 +51,22 @@ TEST(Perf, AddsUpTimesInEachFrameAndReportsSamples) {
         Profiler::Record(stage, 0);
     Profiler::Record(Profiler::Updates, 3'100'000);
     EXPECT_EQ(Perf::Engine(), " Updates=3 Updates=3");
+}
+
+TEST(Perf, ReportsHowFastTheHeapGrows) {
+    Perf::CountFrame();
+    Perf::MemoryText(1);
+    const std::int64_t before = Profiler::HeapBytes();
+    const ByteBuffer large(8 << 20);
+    const double kilobytes =
+        static_cast<double>(Profiler::HeapBytes() - before) / 1024;  // 0 with a sanitizer
+    for (int frame = 0; frame < 4; ++frame) Perf::CountFrame();
+    const std::string text = Perf::MemoryText(2);
+    const auto found = Scan(text, "alloc=*KB/s (*KB/f) gcs=0");
+    ASSERT_TRUE(found) << text;
+    EXPECT_NEAR(found->Float(0), kilobytes / 2, 50);
+    EXPECT_NEAR(found->Float(1), kilobytes / 4, 50);
+    EXPECT_EQ(Perf::MemoryText(2), "alloc=0KB/s (0.0KB/f) gcs=0");
 }
 
 }  // namespace
