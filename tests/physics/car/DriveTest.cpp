@@ -71,6 +71,8 @@ TEST(Drive, TellsHowTheCarMovedInTheLastTick) {
     const CarPhysics::Movement placed = car.LastMovement(car.Car);
     EXPECT_EQ(placed.After, (std::array<float, 12>{1, 0, 0, 1, 0, 1, 0, 2, 0, 0, 1, 3}));
     EXPECT_EQ(placed.Before, placed.After);
+    EXPECT_EQ(drive.Moves.Speed(), 0);
+    EXPECT_NEAR(car.LastMovement(car.Wheels[0]).After[3], 1 + car.WheelMounts()[0], 1e-6);
 }
 
 TEST(Drive, ClimbsARamp) {

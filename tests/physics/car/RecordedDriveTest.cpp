@@ -199,6 +199,9 @@ TEST(RecordedDrive, CrossesACityFarFromTheOriginOfItsMap) {
     drive.Grid.Deactivate("ground");
     drive.Grid.SetFrame({0, 0, 0}, {45'020, -31'980, 50.5f}, 0.5f);
     drive.BeforeTick = [&] { city.Follow(drive.Place()); };
+    Demo::Hull hull = Demo::MakeCarHull();
+    for (std::size_t y = 1; y < hull.Vertices.size(); y += 3) hull.Vertices[y] += 0.2f;
+    drive.Car.SetHull(hull.Vertices, hull.Triangles);
     drive.Car.Apply(OtherSpec(), {}, WheelSizes{0.3f, 0.3f, 0.34f, 0.34f},
                     WheelSizes{0.1f, 0.1f, 0.12f, 0.12f});
     drive.Drive(1, {});

@@ -91,10 +91,18 @@ TEST_F(CarObject, ContinuesAfterItsStateWasCopiedToANewCar) {
     Invoke(RemoveBody, Physics->World, {old});
     Invoke(AddBody, Physics->World, {twin});
     Invoke(TakeOverState, twin, {old});
+    const auto areEqual = [&](u32 a, u32 b, auto... fields) {
+        return ((cpu.Read(a + fields.Offset, 12) == cpu.Read(b + fields.Offset, 12)) && ...);
+    };
+    EXPECT_TRUE(areEqual(twin, old, SimBody::Position, SimBody::PrevPosition, SimBody::LinearVelocity,
+                         SimBody::AngularVelocity, SimBody::Rotation, SimBody::SavedRotation,
+                         SimCar::WheelLoad, SimCar::WheelLoadHistory, SimCar::WheelSlip));
     Drive(100);
     EXPECT_NEAR(Physics->Position(1), expected,
                 0.1);  // The wheels of the new car touch the ground one step later.
     EXPECT_EQ(cpu.Get(Ptr<SimBody>(old)->*SimBody::World), Ptr<SimWorld>());
+    for (u32 i = 0; i < 4; ++i)
+        EXPECT_FALSE(cpu.Get(cpu.Get(Ptr<SimCar>(old)->*SimCar::Wheels + i)->*SimBody::World)) << i;
 }
 
 TEST_F(CarObject, IsTurnedAndRolledOverByEffects) {
@@ -138,6 +146,34 @@ TEST_F(CarObject, WakesARestingBody) {
     Drive(200);
     EXPECT_EQ(Get(body, SimBody::Kind), SimBody::Dynamic);
     EXPECT_LT(Get(body, SimBody::Position).y, place.y - 2);
+}
+
+// The game reads this list to find out what the car has hit.
+TEST_F(CarObject, ListsTheBodiesThatItTouches) {
+    for (const SimBody::BodyKind kind : {SimBody::Dynamic, SimBody::Sensor}) {
+        Start();
+        const bool isSensor = kind == SimBody::Sensor;
+        Cpu& cpu = Physics->Machine();
+        const Ptr<SimBody> body = PutInTheWay(0x10E8504, {});
+        cpu.Put(body->*SimBody::Kind, kind);
+        cpu.Put(body->*SimBody::FirstTag, 11);
+        cpu.Put(body->*SimBody::SecondTag, 22);
+        const F32 speed = Get(SimBody::LinearVelocity).y;
+        Invoke(ClearTouches, Physics->Car);
+        EXPECT_EQ(Get(SimCar::ContactCount), 0);
+        EXPECT_EQ(Get(SimBody::TouchedBody), 0);
+        while (!Get(SimBody::TouchedBody) && Physics->TickCount() < 600) Drive(1);
+
+        const u32 last = static_cast<u32>(Get(SimCar::ContactCount)) - 1;
+        const Ptr<SimCar> car(Physics->Car);
+        EXPECT_EQ(cpu.Get((car->*SimCar::ContactKeys + last)->*ContactKey::First), 11u);
+        EXPECT_EQ(cpu.Get((car->*SimCar::ContactKeys + last)->*ContactKey::Second), 22u);
+        EXPECT_EQ(cpu.Get(ValueAt(car->*SimCar::ContactOther, static_cast<i32>(last))), 3);
+        EXPECT_EQ(cpu.Get(car->*SimCar::ContactFlag + last), isSensor);
+        EXPECT_LT(cpu.Get(car->*SimCar::ContactPoint + last).y, Physics->Position(1) - 1);
+        Drive(5);
+        EXPECT_EQ(Get(SimBody::LinearVelocity).y < speed, isSensor) << "only a sensor lets the car pass";
+    }
 }
 
 // With a capacity of one constraint row, only the first wheel gets a spring.

@@ -53,6 +53,11 @@ TEST(CarSettings, HaveTheRecordedConsequences) {
         Setting("SteerStiff 0", SimCar::SteerStiff, 0),
         Setting("SteerLag 0.2", SimCar::SteerLag, 0.2),
         Setting("SuStable 1", SimCar::SuStable, 1),
+        {"fast, in a long gear",
+         [](TestDrive& drive) {
+             drive.Set(SimCar::DriveRatio, F32(1));
+             drive.Set(X86::SimBody::LinearVelocity, {F32(), F32(-90), F32()});
+         }},
         Effect("max speed 9", setMaxSpeed, {std::bit_cast<std::uint32_t>(9.0f)}),
         Effect("gear 1", engageGear, {1}),
         Effect("default boost", startDefaultBoost),

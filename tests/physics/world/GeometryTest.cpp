@@ -1,10 +1,18 @@
 // Tests geometry routines that only the PC program's memory images call, by address: contacts of a box with a
 // triangle, pairs of boxes, and distances.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <random>
 
 #include "physics/runtime/layout/Routines.h"
 #include "physics/translated/world/BoxTriangleCollider.h"
+#include "physics/translated/world/SphereContact.h"
 #include "standins/physics/RigidWorld.h"
+#include "tests/physics/car/TestDrive.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::Exact::X86 {
 namespace {
@@ -105,6 +113,64 @@ TEST_F(GeometryTest, FlatDistancesIgnoreHeights) {
     };
     EXPECT_NEAR(toPolyline(3), 2, 1e-6);
     EXPECT_EQ(toPolyline(1), cpu.Get(Constant::NoUpperBound));
+}
+
+// The other tests check few shapes. This one notices every change for thousands of random ones, which lie so
+// close together that about half of them touch.
+TEST_F(GeometryTest, GivesTheRecordedResultsForRandomShapes) {
+    std::mt19937 random(2);
+    // Compilers evaluate the arguments of a function in different orders, so these use braces or variables.
+    const auto number = [&random](double most) { return F32(most * (random() / 2147483648.0 - 1)); };
+    const auto point = [&](double most) { return Vec3{number(most), number(most), number(most)}; };
+    const auto triangle = [&] { return Triangle{{point(2), point(2), point(2)}}; };
+    const auto rotation = [&] {
+        const F32 angle = number(3);
+        return RotationAbout(angle, Normalised(point(1)));
+    };
+    std::map<std::string, std::pair<int, StateHash>> results;
+    const auto add = [&](const std::string& result, const auto& value) {
+        auto& [count, hash] = results[result];
+        ++count;
+        hash.Add(cpu, Store(value).Address, sizeof value);
+    };
+    for (int i = 0; i < 3000; ++i) {
+        const Vec3 half = point(1) + Point(1.2, 1.2, 1.2);
+        BoxTriangleCollider box{};
+        box.Vert = triangle();
+        std::ranges::copy(std::array{half.x, half.y, half.z}, box.HalfSize);
+        box.BoxPos = point(2);
+        box.BoxRot = rotation();
+        box.FindContacts(cpu);
+        add(box.ExitAxis < 0 ? fmt::format("box and triangle: contact on axis {:2}", box.BestAxis)
+                             : fmt::format("box and triangle: apart on axis {:5}", box.ExitAxis),
+            box);
+
+        const Vec3 otherPlace = point(12);
+        const auto areApart = Store(u8{7});
+        CallAddress(cpu, From{0}, Routines::TestBoxPair, areApart, Store(box.BoxPos), Store(box.BoxRot),
+                    Store(half), Store(otherPlace), RotationAboutX(0.7), Store(half));
+        add("two boxes", u32{cpu.Get(areApart)});
+
+        SphereHit sphere;
+        sphere.Test(box.Vert, box.BoxPos, F32(1), F32(2), F32(1e30));
+        add(fmt::format("sphere and triangle: {}", sphere.Hit), sphere);
+
+        TriangleIntersection cut;
+        cut.Test(PlaneTriangle(box.Vert), PlaneTriangle(triangle()), F32());
+        if (cut.Hit) cut.ChooseEnds();
+        add(fmt::format("two triangles: {}", cut.Hit), cut);
+
+        const std::array first{point(5), point(5)}, second{point(5), point(5)};
+        for (const auto& [name, routine] : {std::pair{"flat distance to a segment", Routines::FlatDistance},
+                                            {"distance to a segment", Routines::DistanceInSpace}})
+            add(name, CallAddress<double>(cpu, From{0}, routine, Ptr<void>(), otherPlace, first));
+        add("flat distance between two segments",
+            CallAddress<double>(cpu, From{0}, Routines::SegmentPairDistance, Ptr<void>(), first, second));
+    }
+    std::string text = "                                       cases  hash\n";
+    for (const auto& [result, all] : results)
+        text += fmt::format("{:37}  {:5}  {:016X}\n", result, all.first, all.second.Value());
+    EXPECT_TRUE(Testing::IsAsRecorded("physics/world/Geometry.txt", text));
 }
 
 }  // namespace

@@ -122,6 +122,16 @@ TEST(LooseBodies, FallAsRecorded) {
         {"friction", [](Crates& c) { PutFriction(c, false, false); }},
         {"friction in one direction", [](Crates& c) { PutFriction(c, true, false); }},
         {"friction in two directions", [](Crates& c) { PutFriction(c, true, true); }},
+        {"friction at rest",
+         [](Crates& c) {
+             c.Put(c.Lower, SimBody::HasFriction, 1);
+             c.Put(c.Lower, SimBody::Friction, F32(0.4));
+         }},
+        {"upward friction",
+         [](Crates& c) {
+             PutFriction(c, true, true);
+             c.Put(c.Upper, SimBody::FrictionDirection, {F32(), F32(), F32(1)});
+         }},
         {"soft contacts", [](Crates& c) { c.Put(c.Upper, SimBody::ContactSoftness, F32(0.01)); }},
         {"fast correction",
          [](Crates& c) {
