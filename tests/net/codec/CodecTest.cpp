@@ -145,7 +145,7 @@ TEST(Codec, RefusesMessagesThatAreNestedTooDeeply) {
 TEST(Codec, ReplacesInvalidSurrogatesWhenReadingAndWriting) {
     const std::u16string invalid = {0xDC00, u'a', 0xD83D, 0xDE97, 0xD800, u'b'};
     const std::u16string repaired = {0xFFFD, u'a', 0xD83D, 0xDE97, 0xFFFD, u'b'};
-    for (const std::size_t size : {1u, 5u, 6u}) {
+    for (const std::size_t size : {1u, 4u, 6u}) {
         const auto bytesOf = [size](const std::u16string& text) {
             PacketWriter units(0);
             units.U32(static_cast<std::uint32_t>(size));

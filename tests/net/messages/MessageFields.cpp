@@ -274,7 +274,7 @@ MESSAGE(QOjtParamDest, Index, Kind, Stage, Done, Needed, Dest, F18)
 MESSAGE(DestinationList, F0E, Items)
 MESSAGE(QrReward, QuestId, Result, Next)
 
-// A few classes that are generated from schemas, which together have fields of all types.
+// A few classes that are generated from schemas. Together they have most types of fields.
 FIELDS(GopObsPosition::List2Item, V0, F4, F8, V3, F4_4, F8_5, FC)
 MESSAGE(GopObsPosition, V0, F20, List2)
 MESSAGE(GopMovMove, V0, V1, F4, F8, V4, V5, F4_6, F8_7, FC)

@@ -286,9 +286,13 @@ TEST_F(Messages, XmlTreesReadDocumentsAndTheirOwnBinaryForm) {
     EXPECT_EQ(values[u"a"], u"0.1");
     EXPECT_EQ(values[u"d"], std::nullopt);
 
-    std::string deep;
-    for (int i = 0; i < 200'000; ++i) deep += "<a>";
-    EXPECT_EQ(ErrorOf([&] { XmlTree::From(deep); }), "xml nesting too deep");
+    for (const auto& [depth, error] :
+         {std::pair(1000, ""), {1001, "xml nesting too deep"}, {200'000, "xml nesting too deep"}}) {
+        std::string document;
+        for (int i = 0; i < depth; ++i) document += "<a>";
+        for (int i = 0; i < depth; ++i) document += "</a>";
+        EXPECT_EQ(ErrorOf([&] { XmlTree::From(document); }), error) << depth;
+    }
     EXPECT_EQ(ErrorOf([&] { XmlTree::From("<a>\n<b></a>"); }), "xml line 2: mismatched tag");
 }
 

@@ -216,17 +216,30 @@ TEST_F(ConnectionTest, EncryptsTheMessagesQueuedAfterTheSendKey) {
 
 TEST_F(ConnectionTest, SendsQueuedMessagesBeforeItEnds) {
     Client->Start();
-    const auto large = std::make_shared<Packets::RawPacket>(1);
-    large->Body.resize(1'000'000);
-    constexpr std::size_t count = 20;  // more than fits into the buffers of the system
-    for (std::size_t i = 0; i < count; ++i) Client->Send(large);
+    ByteBuffer expected;
+    for (std::uint8_t i = 0; i < 20; ++i) {  // more than fits into the buffers of the system
+        const auto large = std::make_shared<Packets::RawPacket>(i);
+        large->Body.assign(1'000'000, i);
+        Client->Send(large);
+        const ByteBuffer frame = Plain(PacketRegistry::Serialize(*large));
+        expected.insert(expected.end(), frame.begin(), frame.end());
+    }
     Client->CloseAfterSending();
-    EXPECT_FALSE(Client->Send(large));
-    constexpr std::size_t size = count * 1'000'008;
-    EXPECT_EQ(Server.Receive(size + 1).size(), size);  // ends early, because the client sends no more
+    EXPECT_FALSE(Client->Send(std::make_shared<PqKeepAlive>()));
+    EXPECT_TRUE(Server.Receive(expected.size() + 1) ==
+                expected);  // ends early, because the client sends no more
     EXPECT_TRUE(Client->IsOpen());
     Server.Close();
     EXPECT_EQ(WaitForClose(), "in order");
+}
+
+TEST_F(ConnectionTest, LetsTheServerCloseFirstEvenIfNothingIsQueued) {
+    Client->Start();
+    Client->Send(std::make_shared<PqKeepAlive>());
+    EXPECT_EQ(Server.Receive(8).size(), 8u);
+    Client->CloseAfterSending();
+    EXPECT_TRUE(Server.Receive(1).empty());
+    EXPECT_TRUE(Client->IsOpen());
 }
 
 TEST_F(ConnectionTest, EndsAtOnceIfItHasNotStarted) {
