@@ -9,10 +9,12 @@
 #include "base/Compression.h"
 #include "car/traffic/AibFile.h"
 #include "platform/assets/Texture.h"
+#include "platform/device/Device.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "standins/files/StreamWriter.h"
 #include "standins/phone/DiskFaults.h"
 #include "tests/car/CarData.h"
+#include "tests/support/FreshProcess.h"
 #include "tests/support/Recorded.h"
 #include "tests/support/SceneText.h"
 
@@ -35,7 +37,7 @@ template <class T> void AddMesh(StreamWriter& data, int triangles, float height)
 }
 
 // Returns the bytes of an ".aib" file. Its near windows have indices, but no vertices.
-ByteBuffer File(int atlasEdge = 2, int wheels = 2) {
+ByteBuffer File(int atlasEdge = 2, int wheels = 2, int atlasLevels = 2, int partLayers = 2) {
     StreamWriter data;
     AddMesh<std::uint16_t>(data, 1, 5);  // the near body
     data.Zeros(12);                      // the near windows
@@ -51,7 +53,7 @@ ByteBuffer File(int atlasEdge = 2, int wheels = 2) {
     w(0, 6, u8{1}).Zeros(24);
     w(6, 6, u8{0})(0.0f, 6.0f, 0.0f, 5.0f, 6.5f, 10.0f);
     w(9, 9, u8{1})(0.0f, 7.0f, 0.0f, 8.0f, 7.5f, 16.0f);
-    w(atlasEdge, atlasEdge, 1, 2)(3, 1, 2, 1);
+    w(atlasEdge, atlasEdge, 1, atlasLevels)(3, 1, partLayers, 1);
     w(static_cast<int>(data.Bytes.size()));
     const ByteBuffer packed = Gzip(data.Bytes);  // The file contains it without its header and trailer.
     w.Bytes.insert(w.Bytes.end(), packed.begin() + 10, packed.end() - 8);
@@ -83,7 +85,7 @@ std::string DescriptionOf(const AiBakedCars::Row& row, const AiBakedCars::Model&
                                                {"far body", model.FarBody, model.Body},
                                                {"far windows", model.FarGlass, model.Glass}})
         SceneObject::Create(name, car)->Add<MeshRenderer>(mesh, material);
-    text += "\n" + Testing::Describe(car);
+    text += "\n" + Testing::Describe(car, 10);
     Destroy(car);
     return text;
 }
@@ -99,17 +101,26 @@ TEST_F(AiBakedCarsTest, MakesOneModelForAllCarsWithTheSameFile) {
         "70\ta\t200,255,0,51\t50,0,255,0\t100,51,0,255\tb\tc\td\tvan\r\n"
         "71\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tvan\n"
         "72\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\thuge\n"
-        "x\n"
+        "x\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tvan\n"
+        "75\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tlevels\n"
+        "76\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tplain\n"
         "73\tshort\n"
         "74\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tmissing\n");
     Put("ai/baked/van.aib", TextOf(File()));
     Put("ai/baked/huge.aib", TextOf(File(16384)));  // claims a large atlas, but has only a few pixels
+    Put("ai/baked/levels.aib", TextOf(File(2, 2, 3)));
+    Put("ai/baked/plain.aib", TextOf(File(2, 2, 2, 0)));  // has no images of parts
     const auto make = [](const AiBakedCars::Row* row) {
         while (!AiBakedCars::Ready(*row)) std::this_thread::yield();
         return AiBakedCars::Make(*row);
     };
     const auto* row = AiBakedCars::RowOf(70);
     ASSERT_TRUE(row);
+    EXPECT_EQ(Logged.Count("not a paint: \"0,0,0\""), 1);
+    EXPECT_EQ(Logged.Count("ai cars: 6 ids baked"), 1);
+    EXPECT_FALSE(AiBakedCars::RowOf(69));
+    EXPECT_FALSE(AiBakedCars::RowOf(0));
+    EXPECT_THROW(AiBakedCars::Make(*row), ArgumentException);  // before any call of Ready
     EXPECT_FALSE(AiBakedCars::RowOf(73));
     Demo::DiskFaults::FailReads(1 << 30);
     EXPECT_FALSE(make(row));
@@ -120,18 +131,43 @@ TEST_F(AiBakedCarsTest, MakesOneModelForAllCarsWithTheSameFile) {
     ASSERT_TRUE(van) << Logged.Last();
     EXPECT_TRUE(
         Testing::IsAsRecorded("car/BakedCar.txt", DescriptionOf(*row, *van), Testing::SceneTolerance));
-    EXPECT_EQ(van->Glass->Get("_AtlasArr").Texture, van->Body->Get("_AtlasArr").Texture);
+    const auto atlas = van->Body->Get("_AtlasArr").Texture;
+    EXPECT_EQ(van->Glass->Get("_AtlasArr").Texture, atlas);
+    EXPECT_TRUE(van->Body->IsInstanced);
+
+    // The phone takes away the graphics memory.
+    const std::string before = DescriptionOf(*row, *van);
+    atlas->OnPixelsCopied();
+    van->FarBody->OnDataCopied();
+    EXPECT_TRUE(van->FarBody->Positions().empty());
+    atlas->Restore();
+    van->FarBody->Restore();
+    EXPECT_EQ(DescriptionOf(*row, *van), before);
 
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(71)));
+    EXPECT_TRUE(AiBakedCars::Ready(*AiBakedCars::RowOf(71)));
     EXPECT_EQ(make(AiBakedCars::RowOf(71)), van);
     EXPECT_FALSE(make(AiBakedCars::RowOf(72)));
     EXPECT_EQ(Logged.Last(), "ai cars: huge: 1 pictures of 16384 x 16384");
+    EXPECT_FALSE(make(AiBakedCars::RowOf(75)));
+    EXPECT_EQ(Logged.Last(), "ai cars: levels: 3 levels for 2 x 2");
+    EXPECT_EQ(make(AiBakedCars::RowOf(76))->Body->Get("_PartArr").Texture->GetShape(), Texture::Shape());
     EXPECT_FALSE(make(AiBakedCars::RowOf(74)));
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(74)));
 
     const auto shadow = AiBakedCars::ShadowMaterial(Texture2D::White());
     EXPECT_EQ(AiBakedCars::ShadowMaterial(Texture2D::Black()), shadow);
     EXPECT_EQ(shadow->MainTexture(), Asset<Texture>(Texture2D::White()));
+    EXPECT_EQ(shadow->Order, 2460);
+}
+
+TEST_F(AiBakedCarsTest, HasNoBakedCarsIfTheDeviceCannotDrawThem) {
+    Testing::InFreshProcess([this] {
+        Put("ai/baked/index.txt", "70\ta\t0,0,0,0\t0,0,0,0\t0,0,0,0\tb\tc\td\tvan\n");
+        Device::HasInstancing = false;
+        EXPECT_FALSE(AiBakedCars::RowOf(70));
+        EXPECT_EQ(Logged.Last(), "ai cars: built at run time");
+    });
 }
 
 TEST_F(AiBakedCarsTest, RejectsDamagedFiles) {

@@ -6,9 +6,11 @@
 #include "base/Files.h"
 #include "data/GameData.h"
 #include "platform/assets/Bitmap.h"
+#include "platform/device/Device.h"
 #include "standins/files/StreamWriter.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
 
 namespace Velmora::World {
 namespace {
@@ -92,6 +94,17 @@ TEST_F(KqtTest, PrefersTheCompressedFileToThePng) {
     EXPECT_TRUE(wall->Level(0, 0).empty());
     wall->Restore();
     EXPECT_EQ(wall->Level(0, 1)[0], 64);
+}
+
+TEST_F(KqtTest, TakesThePngIfTheDeviceCannotUseCompressedTextures) {
+    Testing::InFreshProcess([this] {
+        Put("wall.png", EncodePng({1, 1, {Colour32{1, 2, 3, 4}}}));
+        Put("wall.kqt", File());
+        Device::HasAstc = false;
+        EXPECT_FALSE(Kqt::For("wall.png"));
+        EXPECT_EQ(Kqt::Png("wall.png")->Width(), 1);
+        EXPECT_EQ(Logged.Last(), "kqt: compressed map textures off (PNG)");
+    });
 }
 
 }  // namespace

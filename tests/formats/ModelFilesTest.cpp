@@ -3,6 +3,8 @@
 #include <fmt/ranges.h>
 #include <gtest/gtest.h>
 
+#include <deque>
+
 #include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Numbers.h"
@@ -13,6 +15,7 @@
 #include "standins/files/StreamWriter.h"
 #include "standins/files/TempFolder.h"
 #include "tests/support/Recorded.h"
+#include "tests/support/SceneText.h"
 
 namespace Velmora::World {
 namespace {
@@ -23,6 +26,7 @@ using Testing::StreamWriter;
 using u8 = std::uint8_t;
 using u16 = std::uint16_t;
 using u32 = std::uint32_t;
+using u64 = std::uint64_t;
 
 static_assert(ObjectStream::ClassId("abc") == 0x024A0126);
 static_assert(ObjectStream::ClassId("TrafficData") == 0x19540439);
@@ -64,13 +68,9 @@ std::string TextOf(const KqModel& model) {
 }
 
 std::string TextOf(const Platform::Mesh& mesh) {
-    std::string text = fmt::format("mesh \"{}\", from {} to {}\n", mesh.Name, TextOf(mesh.Box.Min()),
-                                   TextOf(mesh.Box.Max()));
-    text += ListOf("positions", mesh.Positions()) + ListOf("normals", mesh.Normals());
-    text += ListOf("uv0", mesh.Uv0()) + ListOf("uv1", mesh.Uv1());
-    for (std::size_t i = 0; i < mesh.SubMeshes().size(); ++i)
-        text += fmt::format("  submesh {}: triangles ({})\n", i, fmt::join(mesh.Triangles(i), " "));
-    return text;
+    return fmt::format("mesh \"{}\", from {} to {}\n", mesh.Name, TextOf(mesh.Box.Min()),
+                       TextOf(mesh.Box.Max())) +
+           Testing::DescribeVertices(mesh);
 }
 
 // ---- Car models
@@ -82,27 +82,41 @@ StreamWriter& Unused(StreamWriter& w, std::size_t count) {
     return w;
 }
 
-// Writes a car model with two triangles: a body, and a door that turns. `keyTypeOfX` is the type of the keys
-// for the door's x axis.
+// Appends a controller that moves, rotates and scales something. `rotation` is the record with its keys.
+StreamWriter& AddController(StreamWriter& w, const StreamWriter& rotation) {
+    Unused(w.Object("PRSTontroller", 2), 32);
+    Unused(w(u8{1}).Inline(6)(u32{5}, u32{9}), 16);  // the position, with keys for each axis
+    for (int axis = 0; axis < 3; ++axis) Unused(w(u32{1}, u32{1}), 8);
+    w(u8{1}).Append(rotation);
+    Unused(w(u8{1}).Inline(8)(u32{0}, u32{1}), 40);  // the scale
+    return Unused(w, 24);
+}
+
+// Returns the angles of a door, with keys for each axis. `keyTypeOfX` is the type of the keys for the x axis.
+StreamWriter Angles(u32 keyTypeOfX) {
+    StreamWriter w;
+    Unused(w.Inline(7)(u32{4}, u32{5}), 20);
+    w(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);
+    Unused(Unused(w(u32{0}, u32{2})(250, 8.0f), 8)(500, 4.0f), 8);
+    return w(u32{3}, u32{0});  // no keys for the z axis
+}
+
+// Writes a car model with two triangles: a body, and a door that turns.
 ByteBuffer Car(u32 keyTypeOfX = 1) {
     StreamWriter w;
     Unused(w.Object("ReCarData", 1), 1);
     const auto part = [&w](float x) -> StreamWriter& {
-        Unused(Unused(w, 2 + 9 * 4)(x, 2.0f, 3.0f), 3 * 4 + 96);
-        return w;
+        return Unused(Unused(w, 2 + 9 * 4)(x, 2.0f, 3.0f), 3 * 4 + 96);
     };
     w(u8{1}, u8{2});  // two doors
-    Unused(part(1)(u8{1}).Object("PRSTontroller", 2), 32)(u8{1}).Inline(6)(u32{1}, u32{1});
-    Unused(w, 16)(u8{1}).Inline(7)(u32{4}, u32{5});
-    Unused(w, 20)(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);  // the keys for x
-    Unused(w(u32{0}, u32{1})(250, 8.0f), 8);                // the key for y
-    w(u32{3}, u32{0});                                      // no keys for z
-    Unused(w(u8{1}).Inline(8)(u32{0}, u32{1}), 40);         // a scale track, which the model does not use
-    Unused(w, 24);
+    AddController(part(1)(u8{1}), Angles(keyTypeOfX));
     part(4)(u8{1}, u16{0x47BB}, u16{2});  // refers to the first door's controller, which is ignored
     w(u8{2}, u8{0});                      // no roof
-    w(u8{4}, u8{1});
-    part(5)(u8{0}, u8{0xFF});
+    w(u8{4}, u8{2});
+    StreamWriter rotation;  // Its keys are not angles, so they are ignored.
+    Unused(rotation.Inline(7)(u32{2}, u32{1}), 32);
+    AddController(part(5)(u8{1}), rotation);
+    part(6)(u8{0}, u8{0xFF});
 
     w(u8{4}, u8{1})(3.0f, 0.0f, 0.0f, 10.0f)(4.0f, 5.0f, 0.0f, 20.0f)(0.0f, 12.0f, 7.0f, 30.0f);
     w(u8{0}, u8{2})(1.0f, 0.0f, 0.0f, 40.0f)(0.0f, 2.0f, 0.0f, 50.0f)(0.0f, 0.0f, 3.0f, 60.0f);
@@ -142,8 +156,8 @@ TEST(KqModel, IsReadAndTurnedIntoMeshes) {
 
     const KqModel::Part& door = model.Parts[0];
     EXPECT_EQ(door.At(-1), (Vec3{0, 8, 0}));
-    EXPECT_EQ(door.At(0.375f), (Vec3{1.5f, 8, 0}));
-    EXPECT_EQ(door.At(9), (Vec3{2, 8, 0}));
+    EXPECT_EQ(door.At(0.375f), (Vec3{1.5f, 6, 0}));
+    EXPECT_EQ(door.At(9), (Vec3{2, 4, 0}));
     EXPECT_EQ(model.Parts[1].At(1), Vec3());  // has no keys
 }
 
@@ -161,6 +175,18 @@ TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
     EXPECT_EQ(errorOf(StreamWriter()(u16{0x47BB}, u16{1}).Bytes), "no model object");
     EXPECT_EQ(errorOf(StreamWriter().Object("PRSTontroller", 1).Zeros(32 + 3 + 24).Bytes), "no model object");
     EXPECT_EQ(errorOf(Car(5)), "key type 5");
+    // Returns the error of a car in whose file one number has another value.
+    const auto errorWith = [errorOf](auto number, auto other) {
+        ByteBuffer car = Car();
+        const ByteBuffer bytes = StreamWriter()(number).Bytes;
+        StoreLittle(&*std::ranges::search(car, bytes).begin(), other);
+        return errorOf(car);
+    };
+    constexpr u32 controller = ObjectStream::ClassId("PRSTontroller");
+    EXPECT_EQ(errorWith(controller, u32{0x24A0126}), "part controller 0x024a0126");
+    EXPECT_EQ(errorWith(u16{0x27AA}, u16{0x1234}), "track tag 0x1234");
+    // The type of the keys is 5, and their number 9. Together they occur only once in the file.
+    EXPECT_EQ(errorWith(u64{5} | u64{9} << 32, u64{4} | u64{9} << 32), "key type 4 row 1");
 
     // All sub-meshes have the same triangles, so that their meshes would be much larger than the file.
     constexpr u16 submeshes = 1000, indices = 30'000;
@@ -173,6 +199,34 @@ TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
     const ByteBuffer car = Car();
     for (std::size_t length = 0; length < car.size(); ++length)
         EXPECT_THROW(KqModel::Load(std::span(car).first(length)), EndOfDataException) << length;
+}
+
+TEST(KqModel, ReadsTheNextObjectAfterAController) {
+    StreamWriter w;
+    AddController(w, Angles(1)).Append({Car()});
+    ObjectStream in(w.Bytes);
+    EXPECT_FALSE(KqModel::ReadObject(in));
+    EXPECT_TRUE(KqModel::ReadObject(in));
+}
+
+TEST(ObjectStream, KnowsTheSizesOfKeysAndLimitsNesting) {
+    std::string sizes;
+    for (int row = 0; row < 3; ++row)
+        for (u32 type = 0; type < 8; ++type)
+            sizes += ObjectStream::HasKeyType(row, type)
+                         ? fmt::format("{} ", ObjectStream::KeySize(row, type))
+                         : "- ";
+    EXPECT_EQ(sizes,
+              "16 8 20 8 - - 24 - "
+              "40 16 28 16 - -1 - - "  // -1 means that there are keys for each axis
+              "20 20 32 20 -1 - - - ");
+
+    ObjectStream stream({});
+    std::deque<ObjectStream::NestingGuard> guards;
+    for (int i = 0; i < 256; ++i) guards.emplace_back(stream);
+    EXPECT_THROW(guards.emplace_back(stream), InvalidDataException);
+    guards.pop_back();
+    EXPECT_NO_THROW(guards.emplace_back(stream));
 }
 
 // ---- City tiles
@@ -234,10 +288,13 @@ struct ZvtTileTest : testing::Test {
             const auto n = static_cast<float>(group);
             w.ShortText("road" + std::to_string(group)).ShortText("light")(static_cast<u8>(group), 3, 3);
             if (version == '2') w(static_cast<u8>(indexSizes[group]));
-            w(-n, -2.0f, -3.0f, 4.0f, 5.0f, 6 + n);
+            w(3 - n, 1.0f, 2.0f, 4.0f, 5.0f, 6 + n);
             for (int i = 0; i < 3; ++i)
                 w(static_cast<float>(i), n, 1.0f)(0.25f * static_cast<float>(i), 0.5f)(0.75f, 1 + n);
-            for (const int index : {0, 2, 1}) indexSizes[group] == 2 ? w(static_cast<u16>(index)) : w(index);
+            for (int i = 0; i < 3; ++i) {
+                const int corner = (i + static_cast<int>(group)) % 3;
+                indexSizes[group] == 2 ? w(static_cast<u16>(corner)) : w(corner);
+            }
         }
         return w;
     }
@@ -272,7 +329,7 @@ TEST_F(ZvtTileTest, MakesMeshesOfOneOrSeveralSurfaces) {
 TEST_F(ZvtTileTest, MakesMeshesOnlyUntilItsBufferIsReleased) {
     auto tile = Read(Tile('1', {4}).Bytes);
     ASSERT_TRUE(tile);
-    EXPECT_EQ(tile->MakeMesh(tile->Groups[0])->Triangles(), (std::vector<u32>{0, 2, 1}));
+    EXPECT_EQ(tile->MakeMesh(tile->Groups[0])->Triangles(), (std::vector<u32>{0, 1, 2}));
     tile->Release();
     EXPECT_THROW(tile->MakeMesh(tile->Groups[0]), InvalidOperationException);
 }
