@@ -191,10 +191,10 @@ TEST_F(CityTest, BuildsTheTilesAheadFirst) {
     const auto car = SceneObject::Create("car");
     _city->Target = car;
     _city->BuildBudgetMs = 0;
-    float x = 10;
+    float x = 100;
     // Drives east and a little north, and is then put back several times.
-    for (int i = 0; i < 56; ++i) {
-        x += i < 48 ? 10.0f : -60.0f;
+    for (int i = 0; i < 47; ++i) {
+        x += i < 39 ? 10.0f : -60.0f;
         car->SetPosition(GameData::ToEngine(x, x / 10, 0));
         RunFrameAndWorkers();
     }
@@ -258,6 +258,11 @@ TEST_F(CityTest, IsNotLoadingWhileItTriesToReadADamagedTextureAgain) {
     ShowTileWith(names);
     RunUntilLoaded();
     EXPECT_FALSE(Testing::RunUntil([this] { return _city->Loading(); }, 0.02, std::chrono::seconds(2)));
+    // As soon as the file can be read, the surface shows it.
+    std::filesystem::permissions(_folder / ("field/tex/" + names[0] + ".kqt"),
+                                 std::filesystem::perms::owner_all);
+    const auto shown = Tile("kr_1000_1000")->GetAll<MeshRenderer>().at(0)->MainMaterial();
+    EXPECT_TRUE(Testing::RunUntil([&shown] { return bool(shown->MainTexture()); }));
 }
 
 // Otherwise, the end of the app would have to wait for the worker.
@@ -682,6 +687,10 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
     EXPECT_EQ(countTriangles(), 0u);
     field.Activate("kr_1000_1000");
     EXPECT_EQ(countTriangles(), 6u);
+    {
+        FieldTriangles destroyed;  // must not be told about later changes of the level
+        destroyed.Activate("kr_1000_1000");
+    }
     FieldTriangles::SetPlayerLevel(99);
     EXPECT_EQ(countTriangles(), 2u);
 

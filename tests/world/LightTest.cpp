@@ -39,9 +39,10 @@ std::string DescribeLight() {
     const Vec3 sunlight = Sun::OfScene->Object()->Forward();
     const auto tint = [](const char* name) { return Text(Material::Global().Get(name).Colour()); };
     std::string text =
-        fmt::format("  fog {} from {} m to {} m, background {}, visible up to {} m\n",
-                    Text(SceneEnvironment::FogColour), Text(SceneEnvironment::FogStart),
-                    Text(SceneEnvironment::FogEnd), Text(camera->ClearColour), Text(camera->Far));
+        fmt::format("  {} {} from {} m to {} m, background {}, visible up to {} m\n",
+                    SceneEnvironment::HasFog ? "fog" : "no fog", Text(SceneEnvironment::FogColour),
+                    Text(SceneEnvironment::FogStart), Text(SceneEnvironment::FogEnd),
+                    Text(camera->ClearColour), Text(camera->Far));
     text +=
         fmt::format("  sun {} in the direction {} {} {}, ambient light {}\n", Text(Sun::OfScene->Tint),
                     Text(sunlight.X), Text(sunlight.Y), Text(sunlight.Z), Text(SceneEnvironment::Ambient));
@@ -165,6 +166,7 @@ TEST_F(LightTest, BecomesBetterWithTheGraphicsLevel) {
         Screen::SetDisplay({1000, 500});
         Resources::Put("config", "-shadows -realtimeprobe -gfx 7");
         StartWords::ReloadArgs();
+        GraphicsQuality::SetAutoTrim(3);  // does nothing, because there is no level yet
         std::string text = "before a level is chosen, on a phone and on a computer\n";
         for (const auto system : {Device::Kind::Android, Device::Kind::Computer}) {
             Device::System = system;

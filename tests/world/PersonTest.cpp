@@ -56,7 +56,7 @@ TEST_F(PersonTest, MovesAsTheAnimationsSay) {
         Write("person/ani/office_bow.0m", Animation({{30, {0.5f, 0.75f, 2}}, {60, {1, 0.25f, 1}}}));
 
         // After this, showing the person needs no file.
-        Person::Prepare(7, {"greet", "bow"}).wait();
+        for (const int person : {7, 99}) Person::Prepare(person, {"greet", "bow"}).wait();
         Files::DeleteTree(_folder / "person");
         EXPECT_FALSE(People::Find(8));  // its element has an end of its own
 
