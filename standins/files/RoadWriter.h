@@ -23,6 +23,10 @@ struct RoadWriter : StreamWriter {
     // A lane from one node to another, along these points.
     void Lane(std::uint32_t key, int fromNode, int toNode, std::vector<Platform::Vec3> points) {
         (*this)(0u);
+        InnerLane(key, fromNode, toNode, std::move(points));
+    }
+    // The same for a lane that is inside another object, instead of the list of lanes.
+    void InnerLane(std::uint32_t key, int fromNode, int toNode, std::vector<Platform::Vec3> points) {
         New("TeLane", key);
         Spline(std::move(points));
         (*this)(7, fromNode, toNode).Zeros(12)(std::uint8_t{0}, 2u, 3u, 4u);

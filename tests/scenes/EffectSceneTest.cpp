@@ -273,9 +273,11 @@ TEST_F(EffectSceneTest, EvaluatesCurvesStepsAndMissingKeys) {
     StreamWriter height;
     height(5u, 0u).Zeros(16).Append(Track(1, {}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {{0, {3}}}, 8));
     const auto tall =
-        Read(SceneNode{.Properties = {PoseTracks(Track(1, {}, 16), {}, height)}}.Written())->Root;
+        Read(
+            SceneNode{.Properties = {PoseTracks(Track(1, {}, 16), {}, height)}, .Scale = {5, 6, 7}}.Written())
+            ->Root;
     EXPECT_FALSE(tall->PosKeys);
-    EXPECT_EQ(tall->SclKeys->At(1), (Vec4{1, 1, 3, 0}));
+    EXPECT_EQ(tall->SclKeys->At(1), (Vec4{5, 6, 3, 0}));
 }
 
 TEST_F(EffectSceneTest, ConvertsRotationsToEngineSpace) {

@@ -127,12 +127,33 @@ TEST_F(FxLayerTest, DrawsFarParticlesFirstAndNoneBehindTheCamera) {
     ASSERT_EQ(Count(), 7u);
     EXPECT_TRUE(IsNear(Centre(0), {0, 0, 20}));
     for (std::size_t i = 1; i < Count(); ++i) EXPECT_GE(Centre(i - 1).Z, Centre(i).Z - 1e-3f);
+    Emitter().Offset = {0, 975, 0};  // moves one point farther away than 1000 m
+    Frame::Run(0);
+    EXPECT_EQ(Count(), 7u);
+    Emitter().Offset = {};
     EffectFlags::Current().PcSort = false;
     Frame::Run(0);
     ASSERT_EQ(Count(), 8u);
     EXPECT_TRUE(IsNear(Centre(0), {0, 5, 0}));
     EXPECT_TRUE(IsNear(Centre(4), {0, 0, -20}));
     EXPECT_TRUE(IsNear(Centre(6), {0, 5, 0}));
+}
+
+// Two spheres inside each other, each with its poles and two circles of six points.
+TEST_F(FxLayerTest, UsesThePointsOfSpheresInTurn) {
+    Emitter().Shape = 3;
+    Emitter().ShapeInner = {6, 0, 2};
+    Emitter().ShapeSize = {2, 2, 2};
+    std::set<std::tuple<int, int, int>> points;
+    for (int nextPoint = 0, i = 0; i < 30; ++i) {
+        const Vec3 start = FxParticle::Spawn(Emitter(), 0, nextPoint).Start;
+        EXPECT_NEAR(Length(start), i < 14 || i >= 28 ? 1 : 2, 1e-4f) << i;
+        const int heights[] = {2, -2, 1, 1, 1, 1, 1, 1, -1, -1, -1, -1, -1, -1};  // in halves of the radius
+        EXPECT_NEAR(start.Z / Length(start) * 2, heights[i % 14], 1e-4f) << i;
+        const auto rounded = [](float value) { return static_cast<int>(std::lround(value * 1000)); };
+        points.emplace(rounded(start.X), rounded(start.Y), rounded(start.Z));
+    }
+    EXPECT_EQ(points.size(), 28u);
 }
 
 TEST_F(FxLayerTest, PlacesAndTurnsTheRectangleOfAParticle) {
@@ -151,6 +172,7 @@ TEST_F(FxLayerTest, PlacesAndTurnsTheRectangleOfAParticle) {
         Emitter().Pivot = expected.Pivot;
         Emitter().Align = expected.Align;
         Start();
+        EXPECT_EQ(Shown->Shape->Triangles(), (std::vector<std::uint32_t>{0, 2, 1, 0, 3, 2}));
         EXPECT_TRUE(IsNear(Corners().at(0), expected.First) && IsNear(Corners().at(2), expected.Third))
             << expected.Pivot << ' ' << expected.Align;
         End();

@@ -29,8 +29,8 @@ using namespace Testing;
 // ---- The effects. Each has one emitter, and shows some of the things that emitters can do.
 
 // Three bursts from a hollow ball. The particles fall, and are drawn from far to near.
-FxEmitter Sparks() {
-    return {.Name = "Sparks",
+FxEmitter Fireworks() {
+    return {.Name = "Fireworks",
             .Life = 500,
             .LifeRand = 200,
             .Interval = 150,
@@ -108,6 +108,7 @@ FxEmitter Smoke() {
             .Offset = {0, 0, 0.5f},
             .ExtraVel = 0.5f,
             .Dir = {1, 0, 0},
+            .Cone = 0.25f,
             .SpeedMin = 1,
             .Accel = {0, 0, 2},
             .SizeMin = {1, 1, 1},
@@ -128,7 +129,7 @@ FxEmitter Magnet() {
             .Count = 1,
             .Dir = {0, 1, 0},
             .SpeedMin = 1,
-            .Accel = {-2, 0, 4},
+            .Accel = {-2, 3, 4},
             .Homing = true,
             .SizeMin = {1, 2, 1},
             .Align = 4,
@@ -237,7 +238,7 @@ struct ParticlesTest : testing::Test {
 
 TEST_F(ParticlesTest, CreatesMovesAndColoursParticles) {
     std::string text;
-    for (const FxEmitter& emitter : {Sparks(), Confetti(), Ring(), Smoke(), Magnet()})
+    for (const FxEmitter& emitter : {Fireworks(), Confetti(), Ring(), Smoke(), Magnet()})
         text += fmt::format("---- {}\n\n{}\n", emitter.Name, Play(emitter));
     EXPECT_TRUE(IsAsRecorded("scenes/Particles.txt", text, SceneTolerance));
 }
@@ -254,7 +255,7 @@ TEST_F(ParticlesTest, BeginsARepeatedSceneLikeTheFirstTime) {
 
 TEST_F(ParticlesTest, BringsOlderVersionsBackWithStartWords) {
     std::string text;
-    for (const auto& [word, emitter] : {std::pair("-fxnosort", Sparks()),
+    for (const auto& [word, emitter] : {std::pair("-fxnosort", Fireworks()),
                                         {"-fxoldcolour", Confetti()},
                                         {"-fxoldalign", Ring()},
                                         {"-fxoldshape", Ring()},
@@ -275,17 +276,17 @@ TEST_F(ParticlesTest, DescribesChosenEffectsInTheLog) {
     InFreshProcess([this] {
         SetStartWords("-fxlog I");  // all names with this letter
         CaughtLog log;
-        for (const FxEmitter& emitter : {Confetti(), Ring(), Smoke()}) Start(emitter);
+        for (const FxEmitter& emitter : {Fireworks(), Confetti(), Ring(), Smoke()}) Start(emitter);
         const SceneNode sign{.Name = "sign",
                              .Class = "ReTriList",
                              .Properties = {Floats({{0, {0}}, {1000, {1}}})},
                              .Body = Triangles({{}, {}, {}}, {{}, {}, {}}, {0, 1, 2})};
         Files::Replace(Folder / "effect/sign.0m", sign.Written().Bytes);
         EffectScene::Load("Sign")->Spawn(Root, {}, 3, true);
-        for (int frame = 0; frame < 40; ++frame) Frame::Run(0.013);
+        for (int frame = 0; frame < 40; ++frame) Frame::Run(0.031);
         std::string text;
         for (const std::string& line : log.Take()) text += line + "\n";
-        EXPECT_TRUE(IsAsRecorded("scenes/Log.txt", text, SceneTolerance));
+        EXPECT_TRUE(IsAsRecorded("scenes/Log.txt", text));
     });
 }
 

@@ -67,6 +67,7 @@ SceneNode Fair() {
                                           PoseTracks({}, {}, Track(1, {{0, {2, 3, 4}}}, 16))},
                            .Body = Square(0xFFFFFFFF),
                            .Pos = {0, 0, 1},
+                           .Scale = {1.5f, 2.5f, 3.5f},
                            .X = {-1, 0, 0}};
     const StreamWriter water = TextureProperty(
         "Water", {Line(0, 0.25f), Line(0.125f, 0.125f), Line(1, 2), Line(1, 3), Line(0, 1)}, Line(1, 0));

@@ -1,8 +1,6 @@
 // Tests how CityStreamer loads, builds and removes the tiles of a city, and what is on the tiles. Each test
 // writes the files of the few tiles that it needs. A tile is 512 m wide, and the tile (1000, 1000) starts at
 // the origin of game space.
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cmath>
@@ -11,20 +9,17 @@
 #include <memory>
 #include <thread>
 
-#include "base/Files.h"
 #include "base/WorkerPool.h"
-#include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/assets/Bitmap.h"
 #include "platform/drawing/Camera.h"
 #include "platform/drawing/Drawing.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "standins/files/SceneWriter.h"
-#include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"
-#include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
+#include "tests/world/WorldTest.h"
 #include "world/city/Breakables.h"
 #include "world/city/CityStreamer.h"
 #include "world/city/FieldTriangles.h"
@@ -72,13 +67,6 @@ ByteBuffer Zvt(const std::vector<Surface>& surfaces) {
     return w.Bytes;
 }
 
-// Returns a ".kqt" file with 4 x 4 pixels.
-ByteBuffer KqtTexture() {
-    return StreamWriter()('K', 'Q', 'T', '1', std::uint16_t{4}, std::uint16_t{4}, 48, std::uint8_t{1})
-        .Zeros(16)
-        .Bytes;
-}
-
 // A renderer that notes the names of the textures that it copies to graphics memory ahead of time.
 class CopiedTextures final : public Drawing {
   public:
@@ -90,24 +78,17 @@ class CopiedTextures final : public Drawing {
     std::vector<std::string>& _names;
 };
 
-class CityTest : public testing::Test {
+class CityTest : public WorldTest {
   protected:
     CityTest() {
-        MainThread::Claim();
-        GameData::SetRoot(_folder.Path);
         // The app keeps this table, so it must be the same for all tests.
-        const std::string_view folders = "kr city_kr\nth x y\n";
-        Write("xref/maps.txt", {folders.begin(), folders.end()});
+        Write("xref/maps.txt", "kr city_kr\nth x y\n");
         _city = SceneObject::Create("city")->Add<CityStreamer>();
     }
     ~CityTest() override {
         if (_city) Destroy(_city->Object());
         Frame::Run(0.1);
         Demo::DiskFaults::FailAllButChanges("", 0);  // or the test could not delete its folder
-    }
-    void Write(const std::string& path, const ByteBuffer& bytes) {
-        Files::CreateFolders(Files::Parent(_folder / path));
-        Files::Replace(_folder / path, bytes);
     }
     Ref<SceneObject> Tile(const std::string& name) { return _city->Object()->Child(name); }
     // Writes textures with new names, and returns the names.
@@ -142,8 +123,6 @@ class CityTest : public testing::Test {
         EXPECT_TRUE(Testing::RunUntil([this] { return !_city->Loading(); }, 0.02));
     }
 
-    const Testing::TempFolder _folder;
-    const Testing::CaughtLog _log;
     Ref<CityStreamer> _city;
 };
 
@@ -203,6 +182,59 @@ TEST_F(CityTest, LoadsAndRemovesTilesAsTheTargetMoves) {
     Destroy(car);
 }
 
+TEST_F(CityTest, BuildsTheTilesAheadFirst) {
+    for (const int x : {999, 1000, 1001})
+        for (const int y : {999, 1000, 1001})
+            Write("field/kr/" + KqfTile::Name("kr", x, y) + ".kqf", Kqf(x, y, {{"road", ""}}));
+    std::vector<std::string> ready;
+    _city->TileReady.Add([&ready](const Ref<SceneObject>& root) { ready.push_back(root->Name.substr(3)); });
+    const auto car = SceneObject::Create("car");
+    _city->Target = car;
+    _city->BuildBudgetMs = 0;
+    float x = 100;
+    // Drives east and a little north, and is then put back several times.
+    for (int i = 0; i < 47; ++i) {
+        x += i < 39 ? 10.0f : -60.0f;
+        car->SetPosition(GameData::ToEngine(x, x / 10, 0));
+        RunFrameAndWorkers();
+    }
+    EXPECT_TRUE(ready.empty());
+    _city->BuildBudgetMs = 60'000;
+    RunUntilLoaded();
+    EXPECT_EQ(ready,
+              (std::vector<std::string>{"1000_1000", "1001_1000", "1000_1001", "1000_0999", "0999_1000",
+                                        "1001_1001", "1001_0999", "0999_1001", "0999_0999"}));
+    // Tiles that are too far away before they are built do not appear.
+    ready.clear();
+    Write("field/kr/kr_1010_1000.kqf", Kqf(1010, 1000, {{"road", ""}}));
+    Write("field/kr/kr_1020_1000.kqf", Kqf(1020, 1000, {{"road", ""}}));
+    for (const int tile : {10, 20})
+        _city->LoadAround(GameData::ToEngine(static_cast<float>(tile) * 512 + 10, 10, 0), false);
+    _city->Target = {};
+    RunUntilLoaded();
+    EXPECT_EQ(ready, std::vector<std::string>{"1020_1000"});
+    Destroy(car);
+}
+
+TEST_F(CityTest, SharesTexturesBetweenTilesAsLongAsOneNeedsThem) {
+    const auto names = WriteTextures(3);
+    ShowTileWith({names[0]});
+    RunUntilLoaded();
+    Write("field/kr/kr_1001_1000.kqf", Kqf(1001, 1000, {{names[0], names[1]}}));
+    _city->Radius = 1;
+    _city->LoadAround(GameData::ToEngine(10, 10, 0), true);
+    const auto shown = Tile("kr_1001_1000")->GetAll<MeshRenderer>().at(0)->MainMaterial();
+    const auto texture = shown->MainTexture();
+    EXPECT_TRUE(texture);  // it has been loaded for the other tile
+    EXPECT_EQ(texture, Tile("kr_1000_1000")->GetAll<MeshRenderer>().at(0)->MainMaterial()->MainTexture());
+    EXPECT_EQ(texture.As<Texture2D>()->Recreate()->Width(), 4);
+    // The tile disappears before its light map is loaded.
+    _city->SwitchArea("th", {});
+    EXPECT_FALSE(texture);
+    RunUntilLoaded();
+    EXPECT_EQ(_city->Held(), "0/0");
+}
+
 TEST_F(CityTest, ShowsAllTexturesAsSoonAsTheDiskCanReadThem) {
     constexpr std::size_t readable = 100, damaged = 10;
     const auto names = WriteTextures(readable + damaged);
@@ -226,6 +258,11 @@ TEST_F(CityTest, IsNotLoadingWhileItTriesToReadADamagedTextureAgain) {
     ShowTileWith(names);
     RunUntilLoaded();
     EXPECT_FALSE(Testing::RunUntil([this] { return _city->Loading(); }, 0.02, std::chrono::seconds(2)));
+    // As soon as the file can be read, the surface shows it.
+    std::filesystem::permissions(_folder / ("field/tex/" + names[0] + ".kqt"),
+                                 std::filesystem::perms::owner_all);
+    const auto shown = Tile("kr_1000_1000")->GetAll<MeshRenderer>().at(0)->MainMaterial();
+    EXPECT_TRUE(Testing::RunUntil([&shown] { return bool(shown->MainTexture()); }));
 }
 
 // Otherwise, the end of the app would have to wait for the worker.
@@ -348,8 +385,7 @@ TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
                                                 {"sign", "light"},
                                                 {"tree", "", true}}));
         Write("field/jp/jp_1000_1000.col", {'C', 0, 0, '1', 0, 0, 0, 0, 0, 0, 0, 0});
-        const std::string_view signs = "jp_1000_1000\tsign\tlight\r\nother\n";
-        Write("field/jp/signs.txt", {signs.begin(), signs.end()});
+        Write("field/jp/signs.txt", "jp_1000_1000\tsign\tlight\r\nother\n");
         for (const char* name : {"road", "grass", "sign", "tree"})
             Write(std::string("field/tex/") + name + ".kqt", KqtTexture());
         std::vector<std::string> copiedTextures;
@@ -380,6 +416,11 @@ TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
         std::filesystem::permissions(_folder / "field/tex/grass.kqt", std::filesystem::perms::owner_all);
         EXPECT_TRUE(Testing::RunUntil([&layers] { return !layers->Level(0, 0).empty(); }));
         EXPECT_EQ(layers->GetShape().Layers, 2);
+
+        const auto material = joined->MainMaterial();
+        _city->SwitchArea("th", {});
+        EXPECT_FALSE(material);
+        EXPECT_FALSE(layers);
     });
 }
 
@@ -400,6 +441,9 @@ TEST_F(CityTest, ShowsTreesAndRoadEnds) {
     Write("field/kr/kr_1000_1000.trees", StreamWriter()(3u, 10.0f, 20.0f, 0.0f, 2.0f, 1u, 0u)(
                                              0.0f, 0.0f, 0.0f, 1.0f, 0u, 0u)(0.0f, 0.0f, 0.0f, 1.0f, 2u, 0u)
                                              .Bytes);
+    // A tile that only has birches.
+    Write("field/kr/kr_1002_1000.trees", StreamWriter()(1u, 0.0f, 0.0f, 0.0f, 1.0f, 0u, 0u).Bytes);
+    EXPECT_FALSE(Trees::Prepare("kr", "kr_1002_1000"));
     // A damaged tile with more trees than the memory could hold.
     Write("tree/wood.0m", StreamWriter().Zeros(12)(50'000u).Zeros(50'000 * 56).Bytes);
     StreamWriter woods;
@@ -562,7 +606,10 @@ TEST_F(CityTest, MergesPropsExceptPartsThatCanBreakOff) {
     StreamWriter library;
     const SceneNode part{
         .Name = "part", .Class = "ReXRefObj", .Properties = {TextureProperty("Metal")}, .Body = body};
-    library(1u).Append(SceneNode{.Name = "Post", .Children = {part}}.Written());
+    const SceneNode heap{.Name = "heap",
+                         .Class = "ReTriList",
+                         .Body = Triangles(std::vector<Vec3>(60'000), std::vector<Vec2>(60'000), {})};
+    library(2u).Append(SceneNode{.Name = "Post", .Children = {part}}.Written()).Append(heap.Written());
     Write("city_kr/q9x_xref.0m", library.Bytes);
     Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
     StreamWriter props;
@@ -573,6 +620,12 @@ TEST_F(CityTest, MergesPropsExceptPartsThatCanBreakOff) {
     }
     Write("field/kr/kr_1000_1000.props", props.Bytes);
     Write("city_kr/metal.png", EncodePng({1, 1, {{9, 9, 9, 255}}}));
+    // A damaged tile with more props than the memory could hold.
+    StreamWriter heaps;
+    heaps(400u);
+    for (int i = 0; i < 400; ++i) heaps.ShortText("heap").Zeros(60);
+    Write("field/kr/kr_1001_1000.props", heaps.Bytes);
+    EXPECT_THROW(Props::Prepare("kr", "kr_1001_1000"), InvalidDataException);
     Props::Prepare("kr", "kr_1000_1000");
     // Prepare has read the image, so that the main thread need not read it when it shows the props.
     Files::Delete(_folder / "city_kr/metal.png");
@@ -609,13 +662,15 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
     for (const int level : {0xFFFF, 20, 50})
         walls(0.0f, 0.0f, 10.0f, 0.0f, static_cast<std::uint16_t>(level));
     Write("field/kr/kr_1000_1000.walls", walls.Bytes);
-    Write("field/kr/kr_1000_1001.col", StreamWriter()('C', '0', '0', '1', 3, 0.0f, 0.0f, 0.0f, 1.0f, 0.0f,
-                                                      0.0f, 0.0f, 1.0f, 0.0f, 2, 0, 1, 2, 0, 1, 1)
-                                           .Bytes);
+    Write("field/kr/kr_1000_1001.col",
+          StreamWriter()('C', '0', '0', '1', 3, 0.0f, 0.0f, 0.0f, 1.0f, 0.0f, 0.0f, 0.0f, 1.0f, 0.0f, 4, 0, 1,
+                         2, 0, 1, 1, 0, 1, 3, -1, 1, 2)
+              .Bytes);
     FieldTriangles field;
     field.Prepare("kr_1000_1000", nullptr);
     field.Prepare("kr_1000_1001", nullptr);
-    // Two triangles of the wall for everybody, and one of the ".col" file: its second triangle has no area.
+    // Two triangles of the wall for everybody, and one of the ".col" file: its second triangle has no area,
+    // and the others name vertices that do not exist.
     EXPECT_EQ(field.TriangleCount(), 3);
     const auto countTriangles = [&field] {
         std::vector<std::int32_t> ids;
@@ -628,6 +683,14 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
     EXPECT_EQ(countTriangles(), 4u);
     FieldTriangles::SetPlayerLevel(5);
     EXPECT_EQ(countTriangles(), 6u);
+    field.Deactivate("kr_1000_1000");
+    EXPECT_EQ(countTriangles(), 0u);
+    field.Activate("kr_1000_1000");
+    EXPECT_EQ(countTriangles(), 6u);
+    {
+        FieldTriangles destroyed;  // must not be told about later changes of the level
+        destroyed.Activate("kr_1000_1000");
+    }
     FieldTriangles::SetPlayerLevel(99);
     EXPECT_EQ(countTriangles(), 2u);
 
@@ -639,6 +702,15 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
     FieldTriangles another;
     another.Prepare("kr_1000_1000", nullptr);
     EXPECT_EQ(another.TriangleCount(), 2);
+}
+
+TEST_F(CityTest, ConvertsBetweenPhysicsSpaceAndGameSpace) {
+    FieldTriangles field;
+    field.SetFrame({1, 2, 3}, {10, 20, 30}, Radians(90));
+    const auto isNear = [](const Vec3& a, const Vec3& b) { return Length(a - b) < 1e-4f; };
+    EXPECT_TRUE(isNear(field.ToGame({5, 2, 4}), {10, 24, 31}));
+    EXPECT_TRUE(isNear(field.ToPhysics({10, 24, 31}), {5, 2, 4}));
+    EXPECT_TRUE(isNear(field.DirToGame({1, 0, 0}), {0, 1, 0}));
 }
 
 }  // namespace

@@ -1,19 +1,14 @@
 // Tests the graphics quality, the environment presets, and the animation of people.
-#include <gtest/gtest.h>
-
-#include "base/Files.h"
-#include "data/GameData.h"
 #include "platform/Frame.h"
-#include "platform/device/App.h"
 #include "platform/device/Device.h"
+#include "platform/device/Input.h"
 #include "platform/device/Preferences.h"
 #include "platform/device/Screen.h"
 #include "platform/drawing/Drawing.h"
 #include "platform/drawing/Quality.h"
 #include "standins/files/SceneWriter.h"
-#include "standins/files/TempFolder.h"
-#include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/world/WorldTest.h"
 #include "ui/UiKit.h"
 #include "world/light/EnvPreset.h"
 #include "world/light/GraphicsQuality.h"
@@ -28,23 +23,9 @@ using namespace Platform;
 using Testing::InFreshProcess;
 using Testing::StreamWriter;
 
-class LightAndPeopleTest : public testing::Test {
+class LightAndPeopleTest : public WorldTest {
   protected:
-    LightAndPeopleTest() {
-        MainThread::Claim();
-        App::DataFolder = _folder / "app";
-        GameData::SetRoot(_folder.Path);
-    }
     ~LightAndPeopleTest() override { Preferences::WaitUntilSaved(); }
-    void Write(const std::string& path, std::string_view text) {
-        Files::CreateFolders(Files::Parent(_folder / path));
-        Files::Replace(_folder / path, text);
-    }
-    void Write(const std::string& path, const ByteBuffer& bytes) {
-        Write(path, std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
-    }
-    const Testing::TempFolder _folder;
-    const Testing::CaughtLog _log;
 };
 
 // Needs a fresh process, because the app chooses the level only once.
@@ -68,7 +49,10 @@ TEST_F(LightAndPeopleTest, ChoosesTheGraphicsLevelForTheDevice) {
                                    {"7", 1},
                                    {"", 1}})
             EXPECT_EQ(IosClass::LevelOf(phone.Model), phone.Level) << phone.Model;
+        Device::MemoryMb = 3000;
+        EXPECT_FALSE(GraphicsQuality::WeakPhone());  // it is a computer
         Device::System = Device::Kind::Android;
+        EXPECT_TRUE(GraphicsQuality::WeakPhone());
         Device::MemoryMb = 6000;
         Device::GraphicsName = "Adreno (TM) 610";
         EXPECT_TRUE(GraphicsQuality::WeakPhone());
@@ -94,13 +78,45 @@ TEST_F(LightAndPeopleTest, ChoosesTheGraphicsLevelForTheDevice) {
             GraphicsQuality::SetAutoScale(asked);
             EXPECT_FLOAT_EQ(GraphicsQuality::AutoScale(), given);
         }
+        Device::System = Device::Kind::Computer;
+    });
+}
+
+// Needs a fresh process, because the app chooses the level and creates the panel only once.
+TEST_F(LightAndPeopleTest, LetsThePlayerChooseTheGraphicsLevel) {
+    InFreshProcess([this] {
+        Screen::SetDisplay({1920, 1080});
         const auto panel = GraphicsQuality::AttachButton();
         EXPECT_EQ(GraphicsQuality::AttachButton(), panel);
-        GraphicsQuality::Set(0, false);
+        EXPECT_EQ(GraphicsQuality::Level(), 3);  // that of a computer
+        // Presses the button of a level. The first one is 40 pixels from the lower left corner of the panel,
+        // which is in the middle of the screen.
+        const auto choose = [](int level) {
+            const Vec2 position{500 + 41 + 215 * static_cast<float>(level), 390 + 41};
+            Input::Press(position);
+            Frame::Run(0.1);
+            Input::Release(position);
+            Frame::Run(0.1);
+            return GraphicsQuality::Level();
+        };
+        Frame::Run(0.1);
+        EXPECT_EQ(choose(1), 3);  // the panel is hidden
+        for (const int level : {0, 1, 2, 3}) {
+            panel->Toggle();
+            Frame::Run(0.1);
+            EXPECT_EQ(choose(level), level);
+            EXPECT_EQ(choose(0), level);  // the panel has disappeared
+        }
         panel->Toggle();
-        const auto lowest = panel->Object()->GetAll<Button>().at(0)->Object();
-        EXPECT_EQ(lowest->Get<Image>()->Tint, UI::UiKit::Accent);
-        Device::System = Device::Kind::Computer;
+        const auto buttons = panel->Object()->GetAll<Button>();
+        for (std::size_t i = 0; i < 4; ++i)
+            EXPECT_EQ(buttons.at(i)->Object()->Get<Image>()->Tint,
+                      i == 3 ? UI::UiKit::Accent : UI::UiKit::CardHi);
+        const Rect title =
+            panel->Object()->GetAll<Label>().at(0)->Object()->Get<UiRect>()->Placement().Pixels();
+        EXPECT_NEAR(title.Y + title.Height, 690 - 20, 0.01f);
+        Preferences::WaitUntilSaved();
+        EXPECT_EQ(Files::ReadText(_folder / "app/preferences.json"), "{\n \"gfx\": 3\n}");
     });
 }
 
@@ -152,6 +168,8 @@ TEST_F(LightAndPeopleTest, ChangesLightFogAndSkyWithTheTimeOfDay) {
         EXPECT_EQ(EnvPreset::Region("jp").Preset, "x");
         EXPECT_FALSE(EnvPreset::Region("jp").Fog);
         Write("etc/env/bad.xml", "<FogColor>1 2 x 4</FogColor><FogRange>1 2</FogRange>");
+        Write("etc/env/short.xml", "<FogRange>1</FogRange>");
+        EXPECT_FALSE(EnvPreset::Load("short").FogRange);
         EXPECT_FALSE(EnvPreset::Load("bad").Fog);
         EXPECT_EQ(EnvPreset::Load("bad").FogRange, std::pair(1.0f, 2.0f));
         Destroy(camera->Object());
@@ -204,9 +222,12 @@ TEST_F(LightAndPeopleTest, CombinesTheTimeOfDayWithTheGraphicsLevelInAnyOrder) {
 TEST_F(LightAndPeopleTest, MovesTheVerticesOfPeopleWithTheirBones) {
     Write("person/person.xml",
           "<person id='7' model='Man' tex='M1' ani='WALKER' sex='m' age=''/><person id='x'/>"
-          "<person id='9' model='ghost'/>");
-    Write("person/models/ghost.json", R"({"v": [0,0)");
+          "<person id='9' model='ghost'/><person id='10' model='stiff'/><person id='11' model='broken'/>");
     const std::string bone = R"({"name": "b", "parent": -1, "a": [1,0,0,0, 0,1,0,0, 0,0,1,0]})";
+    // Damaged models: a file that was cut off, vertices that name no bones, and a bone without its place.
+    Write("person/models/ghost.json", R"({"v": [0,0)");
+    Write("person/models/stiff.json", R"({"v": [0,0,0], "vw": [0,65535], "bones": [)" + bone + "]}");
+    Write("person/models/broken.json", R"({"v": [0,0,0], "vw": [0,65535,1,0], "bones": [{"a": [1]}]})");
     Write("person/models/man.json", R"({"v": [0,0,-1, 1,0,0, 0,1,0], "uv": [0,0, 1,0, 0,1], "i": [0,1,2],
         "vw": [0,65535,1,0, 1,65535,1,0, 0,1,0.5,0.5], "bones": [)" +
                                         bone + "," + bone + "]}");
@@ -222,9 +243,11 @@ TEST_F(LightAndPeopleTest, MovesTheVerticesOfPeopleWithTheirBones) {
     Write("person/ani/walker_rise.0m", animation(2, 3));
     Write("person/ani/walker_three.0m", animation(3, 1));
     Write("person/ani/walker_cut.0m", ByteBuffer(20));
+    ByteBuffer cut = animation(2, 3);
+    cut.pop_back();
+    Write("person/ani/walker_short.0m", cut);
     const auto street = SceneObject::Create("street");
-    EXPECT_FALSE(Person::Make(8, street));
-    EXPECT_FALSE(Person::Make(9, street));
+    for (const int damaged : {8, 9, 10, 11}) EXPECT_FALSE(Person::Make(damaged, street)) << damaged;
     const auto person = Person::Make(7, street);
     ASSERT_TRUE(person);
     const auto mesh = person->Object()->Child("body")->Get<MeshRenderer>()->Shape;
@@ -233,6 +256,7 @@ TEST_F(LightAndPeopleTest, MovesTheVerticesOfPeopleWithTheirBones) {
     EXPECT_FALSE(person->Play("three", true));
     EXPECT_FALSE(person->Play("fly", true));
     EXPECT_FALSE(person->Play("cut", true));
+    EXPECT_FALSE(person->Play("short", true));
     EXPECT_TRUE(person->Play("rise", false));
     EXPECT_EQ(person->Length(), 1.5f);
     Frame::Run(0.75);
