@@ -60,7 +60,8 @@ std::string EffectList() {
     return items + R"(
         <effectItem name='wind' fileName='wind' loop='true'><val s='40' v='0.2 0.4 0.8 0.5'/>
             <val s='60' v='0.6 1 0.1 0.9'/></effectItem>
-        <effectItem name='steps' fileName='panel' updatePRS='false' rotType='kRotType_XYZ' sclType='kSclType_XYZ'>
+        <effectItem name='steps' fileName='panel' updatePRS='false' rotType='kRotType_XYZ' sclType='kSclType_XYZ'
+            posOffset='1 2 3'>
             <seq fileName='panel'/><seq fileName='fading' next='2'/><seq fileName='fading' loop='true'/></effectItem>
         <effectGroup name='all'><item name='steps'/><item name='wind'/>)" +
            group + "</effectGroup>";
@@ -77,7 +78,7 @@ void SaveFiles(Stage& stage) {
     stage.SaveList(EffectList());
     Files::Replace(stage.Folder / "effect/bubbletest.xml",
                    "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' scaleMax='0.7' "
-                   "speedLimit='65' windRatio='12' randomRatio='1.7'/>");
+                   "speedLimit='55' windRatio='12' randomRatio='1.7'/>");
     const StreamWriter fading =
         TextureProperty("puff", {}, Number({FxCycle::Once, 1, 0, 0, 600}, Linear, {{0, {0.2f}}, {600, {1}}}));
     constexpr std::uint32_t destinationAlpha = 7, inverseDestinationAlpha = 8;
@@ -142,10 +143,10 @@ std::string Play(const std::vector<int>& moments) {
         stage.PutCamera(car->Body->Position() + Vec3{2, 3, time < 3000 ? -14.0f : -6.0f},
                         car->Body->Position());
         // Switched off while it fades in, on while it fades out, and off when it no longer fades in.
-        FxManager::SetSmoke(driftSmoke, time < 500 || isWithin(time, 900, 2050), 1);
+        FxManager::SetSmoke(driftSmoke, time < 500 || isWithin(time, 900, 2300), 1);
         FxManager::SetSmoke(blackSmoke, time != 100, 2);  // switched off before it has started
         FxManager::SetBubble(bubbles, car, true, car->Lamp);
-        for (const auto& fire : flames) fire->On = isWithin(time, 450, 700) || isWithin(time, 1450, 2000);
+        for (const auto& fire : flames) fire->On = isWithin(time, 450, 700) || isWithin(time, 1500, 2000);
     };
     const auto describeFlames = [&] {
         std::string text;

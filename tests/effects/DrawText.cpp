@@ -48,37 +48,42 @@ bool IsSquare(std::span<const std::uint32_t> corners) {
     return first % 4 == 0 && sorted == std::array{first, first, first + 1, first + 2, first + 2, first + 3};
 }
 
+// Describes a square from the data of its four vertices. `colours` may be null.
+std::string SquareText(const Vec3* positions, const Vec3* uv, const Colour* colours) {
+    const Vec3& corner = positions[0];
+    const Vec3& opposite = positions[2];
+    std::string text = fmt::format("  at {}, sides {} and {}", TextOf((corner + opposite) * 0.5f),
+                                   TextOf(positions[1] - corner), TextOf(positions[3] - corner));
+    if (Length(corner + opposite - positions[1] - positions[3]) > 0.001f) text += ", crooked";
+    if (colours) {
+        text += ", colour " + TextOf(colours[0]);
+        if (std::count(colours, colours + 4, colours[0]) != 4) text += " and others";
+    }
+    const float slice = uv[0].Z;
+    text += fmt::format(", uv {} to {}", TextOf(Vec2{uv[0].X, uv[0].Y}), TextOf(Vec2{uv[2].X, uv[2].Y}));
+    if (slice != 0) text += ", slice " + TextOf({&slice, 1});
+    if (uv[1] != Vec3{uv[2].X, uv[0].Y, slice} || uv[3] != Vec3{uv[0].X, uv[2].Y, slice})
+        text += ", crooked texture";
+    return text + '\n';
+}
+
 std::string TrianglesOf(const Mesh& mesh, std::size_t subMesh) {
     const std::vector<std::uint32_t> corners = mesh.Triangles(subMesh);
     const std::vector<Vec3> positions = mesh.Positions(), uv = mesh.Uv0();
     const std::vector<Colour> colours = mesh.Colours();
     std::string text;
-    for (std::size_t i = 0; i < corners.size();) {
-        const auto left = std::span(corners).subspan(i);
-        if (left.size() < 6 || !IsSquare(left.first(6))) {
-            text += "  triangle";
-            for (const std::uint32_t corner : left.first(3))
-                text += fmt::format(" ({}, uv {})", TextOf(positions[corner]), TextOf(uv.at(corner)));
-            text += '\n';
-            i += 3;
+    for (auto left = std::span(corners); !left.empty();) {
+        if (left.size() >= 6 && IsSquare(left.first(6))) {
+            const std::size_t first = left[0];
+            text += SquareText(&positions[first], &uv.at(first), colours.empty() ? nullptr : &colours[first]);
+            left = left.subspan(6);
             continue;
         }
-        const std::size_t first = left[0];
-        const Vec3* p = &positions[first];
-        text += fmt::format("  at {}, sides {} and {}", TextOf((p[0] + p[2]) * 0.5f), TextOf(p[1] - p[0]),
-                            TextOf(p[3] - p[0]));
-        if (Length(p[0] + p[2] - p[1] - p[3]) > 0.001f) text += ", crooked";
-        if (!colours.empty()) {
-            text += ", colour " + TextOf(colours[first]);
-            if (std::count(&colours[first], &colours[first] + 4, colours[first]) != 4) text += " and others";
-        }
-        const Vec3* t = &uv.at(first);
-        text += fmt::format(", uv {} to {}", TextOf(Vec2{t[0].X, t[0].Y}), TextOf(Vec2{t[2].X, t[2].Y}));
-        if (t[0].Z != 0) text += ", slice " + TextOf({&t[0].Z, 1});
-        if (t[1] != Vec3{t[2].X, t[0].Y, t[0].Z} || t[3] != Vec3{t[0].X, t[2].Y, t[0].Z})
-            text += ", crooked texture";
+        text += "  triangle";
+        for (const std::uint32_t corner : left.first(3))
+            text += fmt::format(" ({}, uv {})", TextOf(positions[corner]), TextOf(uv.at(corner)));
         text += '\n';
-        i += 6;
+        left = left.subspan(3);
     }
     return text;
 }
@@ -87,7 +92,8 @@ std::string HeadOf(const Mesh& mesh, const Material& material, const PropertyBlo
     std::string text = mesh.Name;
     for (const auto& [name, kind, numbers] : material.GetShader()->Declarations()) {
         const PropertyValue value = block.Has(name) ? block.Get(name) : material.OwnValues().Get(name);
-        if (value.IsSet && (value.Texture || value.Vector() != material.GetShader()->Default(name).Vector()))
+        const Vec4 usual = material.GetShader()->Default(name).Vector();
+        if (value.Texture || std::ranges::any_of(value.Numbers, [&](const Vec4& v) { return v != usual; }))
             text += ", " + name.Name() + " " + TextOf(value, numbers);
     }
     return text + '\n';

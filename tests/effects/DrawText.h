@@ -7,8 +7,9 @@
 
 namespace Velmora::Testing {
 
-// The numbers in these texts are rounded to three decimals, and may differ by this much between processors.
-constexpr double DrawTolerance = 0.002;
+// The numbers in these texts are rounded to three decimals, of which the last one may differ between
+// processors.
+constexpr double DrawTolerance = 0.0011;
 
 // Describes a mesh with its material: the values that the shader gets, unless they are its default, and the
 // triangles. Particles and other squares have a line each: the centre, the two sides at the first corner, the

@@ -38,7 +38,10 @@ constexpr std::string_view List = R"(<!-- <effectItem name="in a comment" fileNa
 <effectGroup id="2" name="group with a number"><item name="full"/></effectGroup>
 <EQUIPFFECT partName="7" fileName="lamp file"/><equipffect partName="8"/>
 <effectItem name="plain" fileName="newer file"/>
-<effectItem name="without an end" fileName="file"><seq fileName="a"/>)";
+<effectItem name="odd" name fileName=unquoted fileName="quoted"/>
+<effectItem name="outer" fileName="file"><effectItem name="inner" fileName="file"/></effectItem>
+<effectItem name="without an end" fileName="file"><seq fileName="a"/>
+<effectItem name="cut off" fileName="file")";
 
 std::string TextOf(const Vec3& v) {
     return fmt::format("{} {} {}", ShortFixed(v.X, 2), ShortFixed(v.Y, 2), ShortFixed(v.Z, 2));
@@ -66,7 +69,9 @@ std::string TextOf(const EffectGroups::Item& item) {
         text += fmt::format("        step '{}'{}\n", file, repeats ? ", repeats" : "");
     for (const auto& [kmh, tint] : item.Speed)
         text += fmt::format("        at {} km/h: {}\n", kmh, TextOf(tint));
-    return text;
+    return text + fmt::format("        alpha at 5, 12 and 99 km/h: {}, {}, {}\n",
+                              ShortFixed(item.SpeedFade(5), 2), ShortFixed(item.SpeedFade(12), 2),
+                              ShortFixed(item.SpeedFade(99), 2));
 }
 
 TEST(EffectListTest, FindsTheSameItemsAndGroupsAsBefore) {
@@ -84,7 +89,7 @@ TEST(EffectListTest, FindsTheSameItemsAndGroupsAsBefore) {
         text += "\n---- For game logics\n\n";
         for (const char* name :
              {"GROUP", groups[1], groups[2], "full", "with a nickname", "nick", "without a file",
-              "with a preset", "with an unknown preset", "without an end"}) {
+              "with a preset", "with an unknown preset", "odd", "inner", "without an end", "cut off"}) {
             text += fmt::format("{}\n", name);
             for (const EffectGroups::Item& item : EffectGroups::Get(name)) text += TextOf(item);
         }

@@ -77,6 +77,14 @@ TEST(FxEmitterTest, LimitsTheWorkPerFrameIfTheIntervalIsZero) {
     EXPECT_EQ(withoutLife.Emissions(), 1u);
 }
 
+TEST(FxEmitterTest, AllowsTheLongestRandomInterval) {
+    FxEmitterDef d = ThreePairs();
+    d.IntervalRandom = 0xFFFFFFFF;
+    FxEmitter emitter(d);
+    Emit(emitter, 0);
+    EXPECT_TRUE(emitter.NextEmission() >= 100 && emitter.NextEmission() < 100 + 32768);
+}
+
 TEST(FxEmitterTest, KeepsCreatingParticlesWhenItIsFull) {
     const FxEmitterDef d = Endless(1, 10);
     FxEmitter emitter(d);

@@ -41,6 +41,8 @@ constexpr const char* EffectList = R"(<!-- <effectItem name="hidden" fileName="l
 <effectGroup name="wheels"><item name="left"/><item name="right"/></effectGroup>
 <effectGroup name="wind"><item name="wind"/><item name="wind"/></effectGroup>
 <effectItem name="pipe" fileName="long" attatchType="kAttatchPort1"/>
+<effectItem name="broken" fileName="short"><seq fileName="short"/><seq fileName="unused"/></effectItem>
+<effectGroup name="broken"><item name="broken"/></effectGroup>
 <effectGroup name="lit"><item name="lamp"/><item name="always"/></effectGroup>
 <equipffect partName="x" fileName="long"/>)";
 
@@ -150,6 +152,9 @@ TEST_F(FxManagerTest, DoesNotStartARepeatingEffectTwice) {
     EXPECT_FALSE(ShowFileOn(Car, "nowhere", Repeatedly));
     EXPECT_EQ(ShowGroup("Equip_Lamp_x").size(), 1u);
     EXPECT_TRUE(ShowGroup("none").empty());
+    EXPECT_TRUE(ShowGroupOn(nullptr, "all").empty());
+    EXPECT_FALSE(ShowFileOn(nullptr, "long", Once));
+    EXPECT_FALSE(ShowFileOn(Car, "", Once));
 }
 
 TEST_F(FxManagerTest, GivesGameLogicsTheListOfEffects) {
@@ -179,6 +184,14 @@ TEST_F(FxManagerTest, ShowsTheStepsOfAnItemAndEndsOneEffectPerFrame) {
     EXPECT_FALSE(playerObject);
 }
 
+TEST_F(FxManagerTest, EndsIfTheFileOfTheNextStepIsMissing) {
+    const auto player = ShowGroup("broken").at(0);
+    EXPECT_EQ(player->Object()->Name, "fxpc broken");
+    Frame::Run(0.11);
+    EXPECT_TRUE(Playing().empty());
+    EXPECT_FALSE(player);
+}
+
 TEST_F(FxManagerTest, RepeatsAnEffectThatWasStartedOnce) {
     const auto once = ShowGroup("wheels");
     EXPECT_EQ(ShowGroup("wheels", Repeatedly), once);
@@ -193,6 +206,8 @@ TEST_F(FxManagerTest, EndsAnEffectWhosePlayerIsDestroyed) {
     const FxInstance& instance = *Playing().at(0);
     EXPECT_EQ(instance.Root->Position, (Vec3{6, 2, 3}));
     EXPECT_GE(instance.Root->EffectTime, 500u);
+    EXPECT_TRUE(instance.Root->Repeats);
+    EXPECT_EQ(player->File, "long");
     Destroy(player->Object());
     Frame::Run(0.01);
     EXPECT_TRUE(Playing().empty());
@@ -429,6 +444,8 @@ TEST_F(FxManagerTest, DrawsParticlesUpToADistanceAndWithinTheView) {
     const Case cases[] = {
         {none, none, {0, 0, 290}, true},  // the camera is at z = -10
         {none, none, {0, 0, 291}, false},
+        {none, none, {30, 0, 0}, true},  // without a box, all particles are drawn
+        {{1e-38f, 0, 0}, {}, {30, 0, 0}, true},
         {all, -all, {}, true},  // other numbers for a missing box
         {{-1, -1, -1}, {1, 1, 1}, {}, true},
         {{-1, -1, -1}, {1, 1, 1}, {30, 0, 0}, false},
@@ -572,9 +589,13 @@ TEST_F(FxManagerTest, RunsConsoleCommands) {
     EXPECT_THROW(FxManager::TestCmd({"fx", "tf", "x"}), InvalidDataException);
     EXPECT_EQ(FxManager::TestCmd({"fx", "tf"}), "tf -1");
     EXPECT_EQ(FxManager::TestCmd({"fx", "probed"}), "not yet");
+    EXPECT_THROW(FxManager::TestCmd({"fx", "probe", "0.5"}), ArgumentException);
     EXPECT_EQ(FxManager::TestCmd({"fx", "probe", "0.5", "0.5"}), "probe set");
     Frame::Run(0.01);
     EXPECT_TRUE(FxManager::TestCmd({"fx", "probed"}).starts_with("probe 0.500 0.500 target backbuffer"));
+    FxManager::TestCmd({"fx", "probe", "0.5", "0.5"});
+    EXPECT_EQ(FxManager::TestCmd({"fx", "probed"}), "not yet");
+    Frame::Run(0.01);
 }
 
 }  // namespace

@@ -153,10 +153,11 @@ TEST(FxNodeTest, KeepsTheValuesOfItsDefinitionWithoutKeys) {
     scaleOfX.Append(Track(1, {{0, {3}}}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {}, 8));
     FxNode root(
         Read({.Properties = {PoseTracks(Track(1, {}, 16), {}, scaleOfX), TextureProperty("", {}, Floats({}))},
-              .Pos = {1, 2, 3}}));
+              .Pos = {1, 2, 3},
+              .Scale = {2, 4, 5}}));
     root.Update(1, {});
     EXPECT_EQ(root.Position, (Vec3{1, 2, 3}));
-    EXPECT_EQ(root.Scale, (Vec3{3, 1, 1}));
+    EXPECT_EQ(root.Scale, (Vec3{3, 4, 5}));
     EXPECT_FALSE(root.Alpha);
 }
 

@@ -26,7 +26,7 @@ SceneNode Triangle(std::string name, std::vector<StreamWriter> properties) {
     return {.Name = std::move(name),
             .Class = "ReTriList",
             .Properties = std::move(properties),
-            .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {0, 2, 3}}, {{0, 0}, {1, 0}, {0, 1}}, {0, 1, 2})};
+            .Body = Triangles({{1, 1, 1}, {2, 0, 1}, {0, 2, 4}}, {{0, 0}, {1, 0}, {0, 1}}, {0, 1, 2})};
 }
 
 StreamWriter MaterialProperty() {
@@ -49,7 +49,10 @@ SceneNode Sparks() {
     e.RotSpdMin = 3;
     e.Src = 7;
     e.Texture = "puff";
-    return {.Name = "layer", .Class = "ReParticle", .Body = ParticleNode{.Emitters = {e}}.Written()};
+    Testing::FxEmitter embers = e;
+    embers.Name = "embers";
+    embers.Src = 5;
+    return {.Name = "layer", .Class = "ReParticle", .Body = ParticleNode{.Emitters = {e, embers}}.Written()};
 }
 
 SceneNode Effect() {
@@ -60,7 +63,12 @@ SceneNode Effect() {
         .Children = {Triangle("plain", {}), Triangle("own", {Blend(2, 1), MaterialProperty(), BackFace(1),
                                                              TextureProperty("missing")})}};
     SceneNode hidden = Triangle("hidden", {Visible({{0, false}})});
-    return {.Name = "root", .Class = "ReFx", .Body = EffectBody(700), .Children = {group, hidden, Sparks()}};
+    return {
+        .Name = "root",
+        .Class = "ReFx",
+        .Body = EffectBody(700),
+        .Children = {
+            group, hidden, Sparks(), {.Name = "board", .Class = "ReBillboard", .Body = StreamWriter()(1u)}}};
 }
 
 TEST(LogRunTest, LogsTheSameAsBefore) {
@@ -69,7 +77,8 @@ TEST(LogRunTest, LogsTheSameAsBefore) {
         Stage stage;
         stage.SaveList(
             R"(<effectItem name="a" fileName="effect"><seq fileName="effect"/><seq fileName="other"/>
-            </effectItem><effectItem name="b" fileName="effect"/><effectItem name="c" fileName="missing"/>)");
+            </effectItem><effectItem name="b" fileName="effect"/><effectItem name="c" fileName="missing"/>
+            <effectItem name="d"/>)");
         stage.Save("effect", Effect());
         stage.Save("other", {});
         GraphicsQuality::Set(2, false);
@@ -90,7 +99,7 @@ TEST(LogRunTest, LogsTheSameAsBefore) {
         std::string text = fmt::format("---- While effects play\n\n{}\n", fmt::join(log.Lines(), "\n"));
         for (const std::vector<std::string>& words : {std::vector<std::string>{"fx"},
                                                       {"fx", "scan"},
-                                                      {"fx", "hdr", "1"},
+                                                      {"fx", "hdr", "0"},
                                                       {"fx", "dstraw", "1"},
                                                       {"fx", "dstraw"}}) {
             const std::size_t before = log.Lines().size();

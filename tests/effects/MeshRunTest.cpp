@@ -25,8 +25,8 @@ StreamWriter Compound(std::uint32_t type, std::size_t unused, const std::array<S
 StreamWriter Placement() {
     const StreamWriter positions = Track(1, {{0, {0, 0, 0}}, {600, {1, 2, 3}}, {1000, {3, 1, 2}}}, 16);
     const StreamWriter angles = Compound(4, 20,
-                                         {NumberTrack(Hermite, {{0, {0, 0.5f, 1}}, {800, {2, -1, 0.7f}}}),
-                                          NumberTrack(Bezier, {{0, {0.3f, 0.001f, 0.004f, 0.2f, 0.4f}},
+                                         {NumberTrack(Hermite, {{0, {0.4f, 0.5f, 1}}, {800, {2, -1, 0.7f}}}),
+                                          NumberTrack(Bezier, {{100, {0.3f, 0.001f, 0.004f, 0.2f, 0.4f}},
                                                                {900, {1.5f, 0.006f, 0.002f, 0.5f, 0.3f}}}),
                                           NumberTrack(Linear, {{0, {0.2f}}, {1000, {1}}})});
     const StreamWriter scales = Compound(

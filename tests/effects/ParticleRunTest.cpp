@@ -99,85 +99,68 @@ FxEmitterDef Everything() {
 
 // Emitters that together use all shapes, alignments, points of the square, ways to move, and ways to blend.
 std::vector<FxEmitterDef> AllKinds() {
+    enum Flag { StaysInWorld = 1, IsHoming = 2, FliesOutwards = 4, SpreadsEvenly = 8, Scatters = 16 };
     struct Kind {
         FxEmitterShape Shape;
         Vec3 ShapeInner;
         std::uint8_t AxisOrder;
         FxEmitterDef::AlignmentMode Alignment;
         std::uint8_t Pivot;
-        bool StaysInWorld, IsHoming, FliesOutwards, SpreadsEvenly;
-        float Scatter;
+        int Flags;
         std::uint8_t Blend, Source, Destination;
-        const char *PlainTexture, *VolumeTexture;
+        const char* Texture;
     };
     using enum FxEmitterShape;
     using enum FxEmitterDef::AlignmentMode;
     const Kind kinds[] = {
-        {Ellipsoid, {0.3f, 0, 0}, 0, FacesCamera, 0, true, false, false, false, 0, 0x81, 5, 6, "puff", ""},
-        {BoxShell,
-         {0.4f, 0.5f, 0.6f},
-         1,
-         ScalesWidth,
-         1,
-         false,
-         false,
-         true,
-         false,
+        {Ellipsoid, {0.3f, 0, 0}, 0, FacesCamera, 0, StaysInWorld, 0x81, 5, 6, "puff"},
+        {BoxShell, {0.4f, 0.5f, 0.6f}, 1, ScalesWidth, 1, FliesOutwards, 0x81, 5, 2, "sheet"},
+        {Ring, {5, 0, 0}, 2, ScalesHeight, 2, IsHoming, 0x82, 5, 2, "puff"},  // subtracts, so order matters
+        {Lattice, {6, 0, 2}, 1, ForwardAndUp, 3, StaysInWorld | IsHoming, 0x81, 5, 2, "sheet"},
+        {Grid, {3, 2, 2}, 2, UpAndRight, 5, 0, 0x01, 5, 6, "missing"},
+        {Point, {}, 0, RightAndForward, 6, FliesOutwards | SpreadsEvenly | Scatters, 0x83, 3, 4, "puff"},
+        {Ellipsoid,
+         {0.5f, 0, 0},
          0,
-         0x81,
-         5,
-         2,
-         "",
-         "sheet"},
-        {Ring, {5, 0, 0}, 2, ScalesHeight, 2, false, true, false, false, 0, 0x82, 5, 2, "puff", "sheet"},
-        {Lattice, {6, 0, 2}, 1, ForwardAndUp, 3, true, true, false, false, 0, 0x81, 2, 2, "missing", ""},
-        {Grid, {3, 2, 2}, 2, UpAndRight, 5, false, false, false, false, 0, 0x01, 5, 6, "", ""},
-        {Point, {}, 0, RightAndForward, 6, false, false, true, true, 1.2f, 0x83, 3, 4, "puff", ""},
-        {Ellipsoid, {0.5f, 0, 0}, 0, AlongFlight, 7, true, false, true, true, 0, 0x84, 7, 8, "puff", ""},
-        {BoxShell,
-         {0.4f, 0.5f, 0.6f},
-         0,
-         AcrossFlight,
+         AlongFlight,
+         7,
+         StaysInWorld | FliesOutwards | SpreadsEvenly,
+         0x84,
+         7,
          8,
-         false,
-         false,
-         false,
-         false,
-         0.5f,
-         0x85,
-         9,
-         10,
-         "puff",
          ""},
+        {BoxShell, {0.4f, 0.5f, 0.6f}, 0, AcrossFlight, 8, Scatters, 0x85, 9, 10, "puff"},
     };
     std::vector<FxEmitterDef> emitters;
     for (const Kind& kind : kinds) {
         FxEmitterDef& e = emitters.emplace_back(Everything());
+        const auto has = [&](Flag flag) { return (kind.Flags & flag) != 0; };
         e.Shape = kind.Shape;
         e.ShapeInner = kind.ShapeInner;
         e.AxisOrder = kind.AxisOrder;
         e.Alignment = kind.Alignment;
         e.Pivot = kind.Pivot;
-        e.StaysInWorld = kind.StaysInWorld;
-        e.IsHoming = kind.IsHoming;
-        e.FliesOutwards = kind.FliesOutwards;
-        e.SpreadsEvenly = kind.SpreadsEvenly;
-        e.Scatter = kind.Scatter;
+        e.StaysInWorld = has(StaysInWorld);
+        e.IsHoming = has(IsHoming);
+        e.FliesOutwards = has(FliesOutwards);
+        e.SpreadsEvenly = has(SpreadsEvenly);
+        e.Scatter = has(Scatters) ? 1.2f : 0;
         e.Blend = kind.Blend;
         e.SourceFactor = kind.Source;
         e.DestinationFactor = kind.Destination;
-        e.PlainTexture = kind.PlainTexture;
-        e.VolumeTexture = kind.VolumeTexture;
-        if (!e.VolumeTexture.empty()) {
-            e.HasSliceAnimation = true;
-            e.SliceStart = 0.1f;
-            e.SliceStartRandom = 0.3f;
-            e.SliceSpeed = 1.5f;
-            e.SliceSpeedRandom = 0.6f;
-            e.ReversedSlices = 400;
-            e.UvKeys = {{100, 0.05f, 0.1f}, {600, 0.2f, -0.15f}, {900, 0.3f, 0.25f}};
-        }
+        e.PlainTexture = kind.Texture;
+        if (e.PlainTexture != "sheet") continue;
+        e.PlainTexture = "puff";
+        e.VolumeTexture = "sheet";
+        e.HasSliceAnimation = true;
+        e.SliceStart = 0.1f;
+        e.SliceStartRandom = 0.3f;
+        e.SliceSpeed = 1.5f;
+        e.SliceSpeedRandom = 0.6f;
+        e.ReversedSlices = 400;
+        e.UvKeys = {{100, 0.05f, 0.1f}, {600, 0.2f, -0.15f}, {900, 0.3f, 0.25f}};
     }
+    emitters[4].Direction = {0, 0.96f, 0.28f};
     emitters.push_back(Everything());
     emitters.back().HasObject = true;  // so its particles are not drawn
     return emitters;

@@ -66,6 +66,9 @@ TEST_F(PortFireTest, BurnsAtEveryPipeWhileTheCarBoosts) {
     EXPECT_LT(Length(FirstFlame() - Vec3{0.25f, 6, 2}), 1e-4f);  // flames move with the car
     for (const Vec3& corner : Flames().Positions())
         EXPECT_TRUE(corner.Z > 1.8f && corner.Z < 2.9f) << corner.Z;
+    EXPECT_LT(Length(Flames().Box.Centre - FirstFlame()), 1);  // otherwise, the camera would cull them
+    const auto renderer = Fire->Object()->Get<MeshRenderer>();
+    EXPECT_FALSE(renderer->CastsShadow || renderer->ReceivesShadow);
 
     Fire->On = false;
     Frame::Run(0.15);
@@ -92,6 +95,10 @@ TEST_F(PortFireTest, FindsThePipesOfANewModelAndWaitsForTheCar) {
     Car->IsReady = false;
     Frame::Run(1);
     EXPECT_EQ(FlameCount(), 12);
+    Car->IsReady = true;
+    Destroy(Car->Body);
+    Frame::Run(0.01);
+    EXPECT_EQ(FlameCount(), 0);
 }
 
 TEST_F(PortFireTest, BurnsAsMuchWithManyShortFrames) {

@@ -34,7 +34,7 @@ class Stage {
                                  "boostfire", "boostfireflame2"})
             Files::Replace(Folder / fmt::format("effect/{}.png", name),
                            Platform::EncodePng({1, 1, {Platform::Colour32()}}));
-        Files::Replace(Folder / "effect/sheet.vol", " 4 ");
+        Files::Replace(Folder / "effect/sheet.vol", " 2 ");
         Platform::Camera::SetMain(_camera);
         // The effects round the time down to milliseconds. With half a millisecond more, tiny errors in the
         // sum of the frames' times make no difference.

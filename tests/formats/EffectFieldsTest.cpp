@@ -36,7 +36,9 @@ struct Fields {
         (Add(fields), ...);
         return *this;
     }
-    void ExpectAscending() const {
+    // Checks that the numbers are 1, 2, 3, ... up to `last`.
+    void ExpectNumbersUpTo(std::size_t last) const {
+        EXPECT_EQ(_numbers.size(), last);
         for (std::size_t i = 0; i < _numbers.size(); ++i)
             EXPECT_EQ(_numbers[i], static_cast<double>(i + 1)) << "field " << i + 1;
     }
@@ -79,7 +81,7 @@ TEST(EffectFieldsTest, FindsAllFieldsOfEmitters) {
              e->AlphaKeys, e->Blend, e->SourceFactor, e->DestinationFactor, e->UvLeft, e->UvTop, e->UvRight,
              e->UvBottom, e->UvKeys, e->SliceStart, e->SliceStartRandom, e->SliceSpeed, e->SliceSpeedRandom,
              e->ReversedSlices, e->Alignment, e->Pivot, e->SpreadsEvenly, e->Scatter)
-        .ExpectAscending();
+        .ExpectNumbersUpTo(71);
     EXPECT_EQ(e->Name + e->PlainTexture + e->VolumeTexture, "emitterplainvolume");
     EXPECT_TRUE(e->HasTextureSequence && e->HasSliceAnimation && e->HasObject);
 }
@@ -93,22 +95,23 @@ TEST(EffectFieldsTest, FindsAllFieldsOfNodes) {
             .Zeros(29)(U8{22})
             .Zeros(10 + 2);
     };
-    const auto expectNode = [](const FxNodeDef& n, const auto&... more) {
+    const auto expectNode = [](std::size_t last, const FxNodeDef& n, const auto&... more) {
         EXPECT_EQ(n.Name, "node");
-        Fields()(n.Rotation, n.Position, n.Scale, n.BoxLow, n.BoxHigh, n.IsActive, more...).ExpectAscending();
+        Fields()(n.Rotation, n.Position, n.Scale, n.BoxLow, n.BoxHigh, n.IsActive, more...)
+            .ExpectNumbersUpTo(last);
     };
     const auto effect = Read<FxFxDef>(node("ReFx").Zeros(12)(23u, 24u, U8{25}, false));
-    expectNode(*effect, effect->WaitsForParticles, effect->Length, effect->OutlivesLength);
+    expectNode(25, *effect, effect->WaitsForParticles, effect->Length, effect->OutlivesLength);
     const auto billboard = Read<FxBillboardDef>(node("ReBillboard")(23));
-    expectNode(*billboard, billboard->Mode);
+    expectNode(23, *billboard, billboard->Mode);
     const auto layer = Read<FxLayerDef>(node("ReParticle")(23u, 24u, U8{25}, U8{26}, U8{27})
                                             .Append(KeyList(28))
                                             .Append(KeyList(30))(0u, false));
-    expectNode(*layer, layer->EmitsFrom, layer->EmitsUntil, layer->StaysInWorld, layer->KeepsEmitting,
+    expectNode(31, *layer, layer->EmitsFrom, layer->EmitsUntil, layer->StaysInWorld, layer->KeepsEmitting,
                layer->DisappearsAtEnd, layer->ColourKeys, layer->AlphaKeys);
     const auto camera =
         Read<FxCameraDef>(node("ReCamera").Zeros(1)(23.0f, false, 24.0f, false, 25.0f, false));
-    expectNode(*camera, camera->Values);
+    expectNode(25, *camera, camera->Values);
 
     // Two vertices with positions, normals, colours and three sets of texture coordinates, and two indices.
     const auto withTriangles = [&](std::string_view className) {
@@ -120,16 +123,21 @@ TEST(EffectFieldsTest, FindsAllFieldsOfNodes) {
             .Zeros(16);
         return file(U16{2}).Append(Numbers<U16>(39, 40));
     };
-    const auto expectTriangles = [&](const FxShapeDef& n, const auto&... more) {
+    const auto expectTriangles = [&](std::size_t last, const FxShapeDef& n, const auto&... more) {
         const FxTriData& t = *n.Triangles;
-        expectNode(n, t.Positions, t.Colours, t.Uv, t.Uv2, t.Indices, more...);
+        expectNode(last, n, t.Positions, t.Colours, t.Uv, t.Uv2, t.Indices, more...);
     };
-    expectTriangles(*Read<FxTriDef>(withTriangles("ReTriList")));
+    expectTriangles(40, *Read<FxTriDef>(withTriangles("ReTriList")));
     StreamWriter breakable = withTriangles("ReXRefObj");
-    breakable(1u, U16{41}, U16{42}).Zeros(2).Append(Numbers<float>(43, 54)).Zeros(72)(false);
+    breakable(1u, U16{41}, U16{42}).Zeros(2).Append(Numbers<float>(43, 54)).Zeros(72)(true).Inline(2);
+    breakable.Append(AreaText("hull", {{"mass", "5"}, {"bounce", "1"}}, 2));
+    breakable.Append(AreaText("corners", {}, 0)).Append(AreaText("sides", {{"count", "6"}}, 0));
     const auto xref = Read<FxXrefDef>(breakable, FxArchive::Kind::Scene);
     const FxXrefDef::Part& part = xref->Parts.at(0);
-    expectTriangles(*xref, part.First, part.End, part.Pose);
+    expectTriangles(54, *xref, part.First, part.End, part.Pose);
+    const AreaNode& hull = part.Area->Root;
+    EXPECT_EQ(hull.A + *hull.Get("bounce") + *hull.Sub("sides")->Get("count"), "hull16");
+    EXPECT_TRUE(!hull.Get("count") && !hull.Sub("mass"));
 }
 
 TEST(EffectFieldsTest, FindsAllFieldsOfProperties) {
@@ -137,10 +145,10 @@ TEST(EffectFieldsTest, FindsAllFieldsOfProperties) {
         Read<FxAlphaDef>(StreamWriter().Object("AlphaProperty", 1)(U8{1}, 2u, 3u, U8{4}, 5u, U8{6}));
     Fields()(alpha->Blends, alpha->SourceFactor, alpha->DestinationFactor, alpha->TestsAlpha,
              alpha->CompareFunction, alpha->AlphaReference)
-        .ExpectAscending();
-    Fields()(Read<FxBackDef>(StreamWriter().Object("BackFaceProperty", 1)(1u))->Mode).ExpectAscending();
+        .ExpectNumbersUpTo(6);
+    Fields()(Read<FxBackDef>(StreamWriter().Object("BackFaceProperty", 1)(1u))->Mode).ExpectNumbersUpTo(1);
     const auto depth = Read<FxZBufDef>(StreamWriter().Object("ZBufProperty", 1)(1u, U8{2}));
-    Fields()(depth->CompareFunction, depth->WritesDepth).ExpectAscending();
+    Fields()(depth->CompareFunction, depth->WritesDepth).ExpectNumbersUpTo(2);
 
     // A controller with one key, whose value is the number.
     const auto controller = [](int number) { return Floats({{0, {static_cast<float>(number)}}}); };
@@ -153,26 +161,35 @@ TEST(EffectFieldsTest, FindsAllFieldsOfProperties) {
     EXPECT_EQ(texture->File, "file");
     Fields numbers;
     for (const auto& slot : texture->Uv) numbers(value(slot));
-    numbers(value(texture->Alpha)).ExpectAscending();
+    numbers(value(texture->Alpha)).ExpectNumbersUpTo(6);
+
+    file = StreamWriter().Object("MtlProperty", 1).Zeros(25);
+    for (int i = 1; i <= 4; ++i) file(true).Append(controller(i));
+    const auto material = Read<FxMtlDef>(file);
+    numbers = {};
+    for (const auto& slot : material->Controllers) numbers(value(slot));
+    numbers.ExpectNumbersUpTo(4);
 }
 
 TEST(EffectFieldsTest, FindsAllFieldsOfControllers) {
     const auto clock = [](std::string_view className) {
         return StreamWriter().Object(className, 1).Zeros(4)(1u).Zeros(8)(2.0f, 3u, 4u, 5u);
     };
-    const auto expectController = [](const FxCtlDef& c, const auto&... more) {
-        Fields()(c.Cycle, c.Frequency, c.Phase, c.Begin, c.End, more...).ExpectAscending();
+    const auto expectController = [](std::size_t last, const FxCtlDef& c, const auto&... more) {
+        Fields()(c.Cycle, c.Frequency, c.Phase, c.Begin, c.End, more...).ExpectNumbersUpTo(last);
     };
     const auto hermite = Read<FxFloatDef>(clock("FloatTontroller").Inline(1)(0u, 1u, 6u, 7.0f, 8.0f, 9.0f));
     const FxTrack& curve = *hermite->Keys;
-    expectController(*hermite, curve.Times, curve.Values, curve.InSlopes, curve.OutSlopes);
+    EXPECT_EQ(curve.Type, 0u);
+    expectController(9, *hermite, curve.Times, curve.Values, curve.InSlopes, curve.OutSlopes);
     const auto bezier =
         Read<FxFloatDef>(clock("FloatTontroller").Inline(1)(6u, 1u, 6u).Append(Numbers<float>(7, 11)));
     const FxTrack& handles = *bezier->Keys;
-    expectController(*bezier, handles.Times, handles.Values, handles.InSlopes, handles.OutSlopes,
+    EXPECT_EQ(handles.Type, 6u);
+    expectController(11, *bezier, handles.Times, handles.Values, handles.InSlopes, handles.OutSlopes,
                      handles.InHandles, handles.OutHandles);
     const auto visibility = Read<FxVisDef>(clock("VisTontroller").Inline(1)(3u, 1u, 6u, U8{7}));
-    expectController(*visibility, visibility->Keys->Times, visibility->Keys->Shown);
+    expectController(7, *visibility, visibility->Keys->Times, visibility->Keys->Shown);
 
     // Tracks for position, rotation and scale, of which the last two have a track for each axis.
     StreamWriter file = clock("PRSTontroller");
@@ -184,7 +201,7 @@ TEST(EffectFieldsTest, FindsAllFieldsOfControllers) {
     const auto placement = Read<FxPrsDef>(file.Zeros(24));
     const auto& turn = placement->Rotation->Axes;
     const auto& size = placement->Scale->Axes;
-    expectController(*placement, placement->Position->Times, placement->Position->Values, turn[0].Times,
+    expectController(21, *placement, placement->Position->Times, placement->Position->Values, turn[0].Times,
                      turn[0].Values, turn[1].Times, turn[1].Values, turn[2].Times, turn[2].Values,
                      size[0].Times, size[0].Values, size[1].Times, size[1].Values, size[2].Times,
                      size[2].Values);

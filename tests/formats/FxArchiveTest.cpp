@@ -128,6 +128,7 @@ TEST(FxArchiveTest, IgnoresAReferenceToATrackOfAnotherKind) {
     const auto node = std::dynamic_pointer_cast<const FxNodeDef>(FxArchive(file.Bytes).ReadObject());
     ASSERT_TRUE(node && node->Fade && node->Placement);
     EXPECT_FALSE(node->Placement->Position);
+    EXPECT_EQ(node->Properties, (std::vector<std::shared_ptr<const FxDef>>{node->Fade, node->Placement}));
 }
 
 TEST(FxArchiveTest, ReadsScenesLessStrictlyThanEffects) {
@@ -142,6 +143,20 @@ TEST(FxArchiveTest, ReadsScenesLessStrictlyThanEffects) {
     ASSERT_TRUE(fromScene && fromScene->Position);
     EXPECT_EQ(fromScene->Position->Values, (std::vector<float>{1, 2, 3}));
     EXPECT_THROW(FxArchive(placement.Bytes).ReadObject(), InvalidDataException);
+
+    // Only effects may refer to an earlier track of positions.
+    const SceneNode node{
+        .Properties = {PoseTracks(Track(1, {{0, {1, 2, 3}}}, 16)),
+                       StreamWriter()
+                           .Object("PRSTontroller", 2)
+                           .Append(Clock())(true, std::uint16_t{0x27BB}, std::uint16_t{3}, false, false)
+                           .Zeros(24)}};
+    const StreamWriter file = node.Written();
+    for (const FxArchive::Kind kind : {FxArchive::Kind::Scene, FxArchive::Kind::Effect}) {
+        const auto read =
+            std::dynamic_pointer_cast<const FxNodeDef>(FxArchive(file.Bytes, kind).ReadObject());
+        EXPECT_EQ(read->Placement->Position != nullptr, kind == FxArchive::Kind::Effect);
+    }
 
     StreamWriter emitter = Emitter({});
     // Replaces the version "1" and all that follows it.
