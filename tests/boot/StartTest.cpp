@@ -104,6 +104,8 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         Press("btn_ghost");
         Await(GameRuns);
         EXPECT_FALSE(GateScreen::IsShown());
+        // The boot scene was loaded twice, and the loading screen must not stay after that.
+        Await([] { return !SceneObject::Find("LoadingCanvas"); });
         EXPECT_EQ(Logged.Count("the optional update box"), 1) << Logged;
         EXPECT_EQ(UpdateV2::RunningCode(), id);
         EXPECT_EQ(UpdateV2::Switches(), std::vector<std::string>{"a"});
