@@ -92,6 +92,35 @@ TEST(MeshTest, ReadsInterleavedBuffers) {
     EXPECT_EQ(mesh->Triangles(), (std::vector<std::uint32_t>{1, 2, 3}));
 }
 
+TEST(MeshTest, OffersOnlyFieldsThatEveryVertexHas) {
+    const auto mesh = Make<Mesh>();
+    mesh->SetPositions(std::vector<Vec3>(2));
+    mesh->SetNormals(std::vector<Vec3>{{1, 2, 3}});  // one is missing
+    mesh->SetColours(std::vector<Colour>{{4, 3, 2, 1}, {0, 0.5f, 1, 0}});
+    mesh->SetUv0(std::vector<Vec2>{{1, 2}, {3, 4}});
+    mesh->SetUv1(std::vector<Vec2>{{5, 6}, {7, 8}});
+    EXPECT_TRUE(mesh->Normals().empty());
+    EXPECT_EQ(mesh->Colours()[0], (Colour{4, 3, 2, 1}));
+    EXPECT_EQ(mesh->Uv0()[1], (Vec3{3, 4, 0}));
+    EXPECT_EQ(mesh->Uv1()[1], (Vec2{7, 8}));
+    std::vector<VertexField> fields;
+    for (const Mesh::Column& column : mesh->Columns()) fields.push_back(column.Part.Field);
+    EXPECT_EQ(fields,
+              (std::vector{VertexField::Position, VertexField::Colour, VertexField::Uv0, VertexField::Uv1}));
+
+    // The renderer only copies the buffers that have changed since its last visit.
+    const auto uv0 = static_cast<std::size_t>(VertexField::Uv0),
+               uv1 = static_cast<std::size_t>(VertexField::Uv1);
+    const int before = mesh->Changes();
+    mesh->SetUv0(std::vector<Vec2>(2));
+    EXPECT_GT(mesh->LastChange(uv0), before);
+    EXPECT_LE(mesh->LastChange(uv1), before);
+    mesh->Clear();
+    EXPECT_EQ(mesh->VertexCount(), 0);
+    EXPECT_TRUE(mesh->Columns().empty());
+    EXPECT_GT(mesh->LastChange(uv1), before);
+}
+
 // The renderer finds its copies of meshes by these ids.
 TEST(MeshTest, HasAnIdOfItsOwnEvenIfWorkersCreateMeshesAtTheSameTime) {
     constexpr std::size_t workers = 4, meshes = 20'000;
@@ -188,6 +217,47 @@ TEST(TextureTest, ComputesItsSizeFromTheFormat) {
     EXPECT_EQ(layers->Level(1, 1)[0], 0);
 }
 
+TEST(TextureTest, ComputesTheSmallerLevelsOfPicturesThatAreNotSquare) {
+    const Colour32 a{10, 0, 0, 0}, b{21, 0, 0, 0}, c{90, 0, 0, 0};
+    const auto texture = Make<Texture2D>(1, 1);
+    for (const auto& [width, height] : {std::pair(3, 1), {1, 3}}) {
+        texture->SetImage({width, height, {a, b, c}});
+        EXPECT_EQ(texture->Level(0, 1).size(), 4u);
+        EXPECT_EQ(texture->Level(0, 1)[0], 16);  // the mean of the first two; the last one is left out
+    }
+}
+
+TEST(TextureTest, AsksTheRendererToCopyAllRowsThatHaveChanged) {
+    const auto texture = Make<Texture2D>(4, 100);
+    texture->UploadRows(50, 10);
+    texture->UploadRows(20, 5);
+    EXPECT_EQ(texture->UncopiedRows().First, 20);
+    EXPECT_EQ(texture->UncopiedRows().End, 60);
+    EXPECT_EQ(texture->UploadCount(), 2);
+    texture->OnPixelsCopied();
+    texture->UploadRows(70, 1);
+    EXPECT_EQ(texture->UncopiedRows().First, 70);
+    texture->Upload();
+    EXPECT_EQ(texture->UncopiedRows().End, 100);
+}
+
+TEST(TextureTest, LendsTemporaryTexturesForOneFrame) {
+    const int before = Thing::Count<RenderTexture>();
+    const auto get = [](int width) { return RenderTexture::Temporary(width, 8); };
+    auto first = get(8);
+    const std::uint64_t id = first.Id();
+    EXPECT_NE(get(8), first);  // the first one is still in use
+    first = nullptr;
+    EXPECT_EQ(get(8).Id(), id);
+    EXPECT_NE(get(16).Id(), id);
+    RenderTexture::EndFrame();
+    const auto kept = get(8);
+    EXPECT_EQ(kept.Id(), id);
+    RenderTexture::EndFrame();
+    EXPECT_FALSE(kept);
+    EXPECT_EQ(Thing::Count<RenderTexture>(), before);  // The others were not used in the second frame.
+}
+
 TEST(TextureTest, HasPixelsAgainIfItIsResizedAfterDroppingThem) {
     const auto atlas = Make<Texture2D>(1, 1);
     atlas->DropPixels();
@@ -230,6 +300,53 @@ TEST(MaterialTest, KeepsOnlyValuesThatItsShaderDeclares) {
     EXPECT_EQ(base->Get("_Gloss").Float(), 0.5f);
     EXPECT_FALSE(base->MainTexture() || base->HasKeyword("_KQ_ARRAY"));
     Resources::Restore();
+}
+
+TEST(MaterialTest, ReadsShadersWithAllTheirParts) {
+    Resources::Put("Shaders/Fog", "float Fog() { return 1.0; }\n");
+    const Shader shader("Road", R"(passes 7
+include Shaders/Fog
+keyword _WET
+vector _Tint 1 0.5 0.25
+instance _Place
+global _Light
+vertex
+void Vertex() {}
+pixel
+vec4 Pixel() { return vec4(1); }
+)");
+    EXPECT_EQ(shader.Passes, 7);
+    EXPECT_EQ(shader.Order, 1000);
+    EXPECT_EQ(shader.Keywords(), std::vector<std::string>{"_WET"});
+    EXPECT_EQ(shader.Default("_Tint").Vector(), (Vec4{1, 0.5f, 0.25f, 0}));
+    EXPECT_TRUE(shader.Has("_Place"));
+    EXPECT_FALSE(shader.Has("_Light"));  // only Material::Global can set it
+    EXPECT_FALSE(shader.SetsState());
+    EXPECT_TRUE(Shader("", "fixed _Cull 2\npixel\n").SetsState());
+    EXPECT_EQ(shader.VertexCode(), "void Vertex() {}");
+    EXPECT_EQ(shader.PixelCode(), "float Fog() { return 1.0; }\nvec4 Pixel() { return vec4(1); }\n");
+    const auto& last = shader.Declarations().back();
+    EXPECT_EQ(last.Name.Name(), "_Light");
+    EXPECT_EQ(last.As, Shader::Kind::Global);
+    for (const char* damaged : {"", "order 1000\n", "number _Gloss 1\npixel\n", "float\npixel\n"})
+        EXPECT_THROW(Shader("", damaged), InvalidDataException) << damaged;
+    Resources::Restore();
+}
+
+TEST(MaterialTest, CombinationsOfKeywordsHaveTheSameNumberInAnyOrder) {
+    const auto shader = Make<Shader>("", "pixel\n");
+    const auto a = Make<Material>(shader), b = Make<Material>(shader);
+    EXPECT_EQ(a->KeywordSet(), 0);
+    a->SetKeyword("_WET", true);
+    const int wet = a->KeywordSet();
+    a->SetKeyword("_ARRAY", true);
+    b->SetKeyword("_ARRAY", true);
+    b->SetKeyword("_WET", true);
+    EXPECT_EQ(a->KeywordSet(), b->KeywordSet());
+    EXPECT_EQ(a->Keywords(), (std::vector<std::string>{"_ARRAY", "_WET"}));
+    b->SetKeyword("_ARRAY", false);
+    EXPECT_EQ(b->KeywordSet(), wet);
+    EXPECT_NE(wet, a->KeywordSet());
 }
 
 TEST(MaterialTest, PropertyBlocksKeepValuesOfAnyLength) {
