@@ -4,7 +4,6 @@
 #include <dlfcn.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <link.h>
 
 #include <clocale>
 #include <cmath>
@@ -26,6 +25,8 @@
 #include "standins/showcase/Shapes.h"
 #include "standins/showcase/Showcase.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/GraphicsDriver.h"
+#include "tests/support/RecordedImage.h"
 
 // These functions replace OpenGL's. They also count how often they are called, or how much memory the last
 // texture needed.
@@ -81,7 +82,7 @@ struct GlDrawingTest : testing::Test {
     GlDrawingTest() {
         if (!Context) {
             Context = std::make_unique<GlContext>().release();
-            KeepDriver();
+            Testing::KeepGraphicsDriver();
         }
         MainThread::Claim();
         Screen::SetDisplay({screenSize, screenSize});
@@ -99,19 +100,6 @@ struct GlDrawingTest : testing::Test {
         Destroy(Eye->Object());
         Frame::Run(0);
         Drawing::Set(std::make_unique<Drawing>());
-    }
-
-    // Keeps the graphics driver in memory when the context is destroyed. Otherwise, the leak sanitizer could
-    // not tell that a leak is the driver's.
-    static void KeepDriver() {
-        std::vector<std::string> drivers;
-        const auto add = [](dl_phdr_info* library, std::size_t, void* list) {
-            const std::string name = library->dlpi_name;
-            if (name.ends_with("_dri.so")) static_cast<std::vector<std::string>*>(list)->push_back(name);
-            return 0;
-        };
-        dl_iterate_phdr(add, &drivers);
-        for (const std::string& driver : drivers) dlopen(driver.c_str(), RTLD_LAZY | RTLD_NODELETE);
     }
 
     static Asset<Material> CopyMaterial(std::string_view name) {
@@ -768,33 +756,19 @@ TEST_F(GlDrawingTest, DrawsCanvasesUprightAndClipsTheirChildren) {
     Destroy(onScreen->Object());
 }
 
-// Compares the showcase with a saved image that a person has checked. If it differs, the new image is saved
-// as Showcase.new.png in the current folder.
-TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheSavedImage) {
+TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheRecordedImage) {
     Destroy(Eye->Object());
     Screen::SetDisplay({320, 180});
     Device::MaxSamples = 4;
     Demo::BuildShowcase();
-    for (int i = 0; i < 2; ++i) Frame::Run(0.1);
-    const Bitmap drawn = Gl->Screenshot();
+    Frame::Run(0.1);
+    Screen::Capture("Showcase.png");
+    Frame::Run(0.1);
+    EXPECT_TRUE(Testing::IsImageAsRecorded("gles/Showcase.png", "Showcase.png"));
     Scenes::Load(Scenes::Add([] {}));
     Eye = SceneObject::Create("eye")->Add<Camera>();
     Eye->Object()->SurviveLoads();
     Frame::Run(0);
-
-    const std::string path = Files::Join(App::ResourceFolder, "../tests/gles/Showcase.png");
-    const auto known = Files::Exists(path) ? DecodePng(Files::ReadAll(path)) : std::nullopt;
-    double difference = 255;
-    if (known && known->Pixels.size() == drawn.Pixels.size()) {
-        difference = 0;
-        for (std::size_t i = 0; i < drawn.Pixels.size(); ++i) {
-            const Colour32 &a = drawn.Pixels[i], &b = known->Pixels[i];
-            difference += std::abs(a.R - b.R) + std::abs(a.G - b.G) + std::abs(a.B - b.B);
-        }
-        difference /= 3.0 * static_cast<double>(drawn.Pixels.size());
-    }
-    EXPECT_LT(difference, 1.5);
-    if (difference >= 1.5) Files::Replace("Showcase.new.png", EncodePng(drawn));
 }
 
 }  // namespace
