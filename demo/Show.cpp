@@ -4,8 +4,11 @@
 
 #include <chrono>
 #include <cstdio>
+#include <random>
 #include <thread>
 
+#include "base/Files.h"
+#include "base/Random.h"
 #include "platform/Frame.h"
 #include "platform/Window.h"
 #include "platform/device/App.h"
@@ -21,26 +24,42 @@ using namespace Platform;
 
 static constexpr PixelSize size{1280, 720};
 
-static void SaveImage(const Exhibit& exhibit, const std::string& folder, const std::string& path) {
+// Draws the scene at each moment that the exhibit names. The image is the same each time.
+static Bitmap DrawImage(const Exhibit& exhibit, const std::string& folder) {
     constexpr double frameSeconds = 1 / 60.0;
+    Random::SetSource(std::mt19937());
     const GlContext context;
     Screen::SetDisplay(size);
-    exhibit.Build(folder);
-    // These frames are not drawn, because there is no renderer yet.
-    for (double seconds = 0; seconds < exhibit.Seconds; seconds += frameSeconds) Frame::Run(frameSeconds);
-    // Time stands still in the scene while it waits for files.
-    while (!exhibit.IsReady()) {
-        Frame::Run(0);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    Drawing::Set(std::make_unique<GlDrawing>());
-    // The best quality, because a single image may take longer than a frame.
+    auto drawing = std::make_unique<GlDrawing>();
+    GlDrawing& renderer = *drawing;
+    Drawing::Set(std::move(drawing));
+    // Smooth edges even without a graphics chip, because a single image may take longer than a frame.
     Device::MaxSamples = 4;
-    Device::MaxAnisotropy = 8;
-    Screen::Capture(path);
-    for (int i = 0; i < 2; ++i) Frame::Run(frameSeconds);
+    exhibit.Build(folder);
+
+    const auto runFrame = [&exhibit] {
+        while (!exhibit.IsReady()) {
+            Frame::Run(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        Frame::Run(frameSeconds);
+    };
+    Bitmap image;
+    double now = 0;
+    for (const double moment : exhibit.Moments) {
+        Drawing::SetResting(true);
+        for (; now < moment; now += frameSeconds) runFrame();
+        Drawing::SetResting(false);
+        runFrame();
+        const Bitmap drawn = renderer.Screenshot();
+        image.Width = drawn.Width;
+        image.Height += drawn.Height;
+        // The first pixels are the lowest ones.
+        image.Pixels.insert(image.Pixels.begin(), drawn.Pixels.begin(), drawn.Pixels.end());
+    }
     App::End();
     Drawing::Set(std::make_unique<Drawing>());
+    return image;
 }
 
 int Show(int argumentCount, char** arguments, const Exhibit& exhibit) try {
@@ -54,7 +73,7 @@ int Show(int argumentCount, char** arguments, const Exhibit& exhibit) try {
     }
     const Testing::TempFolder folder;
     if (!argument.empty()) {
-        SaveImage(exhibit, folder.Path, argument);
+        Files::Replace(argument, EncodePng(DrawImage(exhibit, folder.Path)));
     } else {
         Window window(exhibit.Title, size);
         exhibit.Build(folder.Path);

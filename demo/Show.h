@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 namespace Velmora::Demo {
 
@@ -14,8 +15,10 @@ struct Exhibit {
     // end.
     std::function<void(const std::string& folder)> Build;
 
-    // An image is saved when the scene has run for this many seconds and IsReady returns true.
-    double Seconds = 0;
+    // The image shows the scene at these moments, one below the other, in seconds since its start.
+    std::vector<double> Moments{0};
+    // Whether the scene has loaded the files that it needs now. Until then, its time stands still in the
+    // image.
     std::function<bool()> IsReady = [] { return true; };
 };
 

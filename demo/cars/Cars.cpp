@@ -95,11 +95,13 @@ static void BuildScene(const std::string& folder) {
     look.Paint3 = CarInfo::PaintById(3);
     look.DecalIds = {5};
     look.Parts["lamp"] = 4;
+    look.Wheel = 6;
     AddCar(look, {-2, 0, 0}, 0);
 
     look.Paint = CarInfo::PaintById(3);
     look.DecalIds = {};
     look.Parts.clear();
+    look.Wheel = 0;
     AddCar(look, {2, 0, 0}, 180)->Add<DoorOpener>();
     AddBakedCar({0.2f, 0, 5}, 30);
 }
@@ -112,5 +114,5 @@ int main(int count, char** words) {
         {.Title = "Cars",
          .About = "A made-up car with two looks, one of which opens its doors, and a baked traffic car.",
          .Build = Velmora::Demo::BuildScene,
-         .Seconds = 3});
+         .Moments = {0, 3, 15}});
 }

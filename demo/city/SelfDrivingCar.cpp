@@ -57,8 +57,10 @@ void SelfDrivingCar::SetPedalsAndWheel() {
     _physics.Pose(_physics.Car, pose);
     const Vec2 forward{-pose[1], -pose[5]};
     const Vec2 toLane{-pose[3], -distanceAhead};
-    _physics.SetSteer(2 * std::atan2(forward.X * toLane.Y - forward.Y * toLane.X,
-                                     forward.X * toLane.X + forward.Y * toLane.Y));
+    // For a small angle, this is close to std::atan2, whose last digits depend on the C library. The car must
+    // drive the same way everywhere, because its images are compared.
+    const float angle = (forward.X * toLane.Y - forward.Y * toLane.X) / distanceAhead;
+    _physics.SetSteer(2 * angle);
     _physics.SetThrottle(_speed < cruisingSpeed ? 1 : 0);
 }
 

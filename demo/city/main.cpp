@@ -28,7 +28,7 @@ class ChaseCamera : public Component {
     Ref<SceneObject> _car;
 };
 
-// Shows each phase of the day for 20 seconds.
+// Shows each phase of the day for 10 seconds.
 class DayCycle : public Component {
   public:
     void Start() override { RunCoroutine(ShowAllPhases()); }
@@ -37,7 +37,7 @@ class DayCycle : public Component {
     static Coroutine ShowAllPhases() {
         for (int phase = 1;; phase = phase % 4 + 1) {
             World::EnvPreset::Apply(World::EnvPreset::ForPhase(phase), "kr");
-            co_await Seconds(20);
+            co_await Seconds(10);
         }
     }
 };
@@ -70,6 +70,6 @@ int main(int count, char** words) {
                       {.Title = "City",
                        .About = "A drive through a made-up city that streams in around the car.",
                        .Build = build,
-                       .Seconds = 12,
+                       .Moments = {5, 15, 25, 35},
                        .IsReady = [&] { return !city->Loading(); }});
 }

@@ -229,5 +229,5 @@ int main(int count, char** words) {
         {.Title = "Campfire",
          .About = "The older effects: a campfire, and next to it two burning exhaust pipes.",
          .Build = Velmora::Demo::BuildScene,
-         .Seconds = 3});
+         .Moments = {0.3, 1, 3}});
 }

@@ -161,5 +161,5 @@ int main(int count, char** words) {
         {.Title = "Car effects",
          .About = "The newer effects: a drifting car with smoke, sparks, lights and bubbles.",
          .Build = Velmora::Demo::BuildScene,
-         .Seconds = 3});
+         .Moments = {0.3, 1, 3}});
 }

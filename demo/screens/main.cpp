@@ -2,11 +2,14 @@
 #include <fmt/format.h>
 
 #include <functional>
+#include <random>
 
 #include "base/Files.h"
+#include "base/Random.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/IntroStage.h"
 #include "boot/screens/LoadingScreen.h"
+#include "boot/screens/LoginArt.h"
 #include "platform/Frame.h"
 #include "platform/device/Screen.h"
 #include "platform/drawing/gles/GlContext.h"
@@ -24,23 +27,29 @@ int main(int count, char** words) {
     }
     Files::CreateFolders(folder);
     Screen::SetDisplay({1600, 720}, {64, 0, 1536, 720}, {1600, 720});
+    Random::SetSource(std::mt19937());  // makes the images the same each time
     const GlContext context;
     Drawing::Set(std::make_unique<GlDrawing>());
     const auto saveScreenshot = [&](const char* name) {
         Screen::Capture(Files::Join(folder, fmt::format("{}.png", name)));
         Frame::Run(0.01);
     };
+    // No event of the intro is a multiple of this time. Otherwise, rounding errors could move it by a frame.
+    constexpr double frameSeconds = 0.048;
     std::function<void()> drawLoading = [] {};  // called in every frame
     const auto wait = [&drawLoading](double seconds) {
-        for (; seconds > 0; seconds -= 0.05) {
+        for (; seconds > 0; seconds -= frameSeconds) {
             drawLoading();
-            Frame::Run(0.05);
+            Frame::Run(frameSeconds);
         }
     };
     const auto checking = [] { LoadingScreen::Draw("กำลังตรวจสอบเวอร์ชันเกม", -1, ""); };
 
     UI::IntroStage::Play([&] { drawLoading = checking; });
     wait(2);
+    // From now on, the background is a still image. Otherwise, the images would be different each time,
+    // because a worker thread decodes the video.
+    UI::LoginArt::StopVideo();
     saveScreenshot("intro-splash");
     wait(2.1);
     saveScreenshot("intro-flip");

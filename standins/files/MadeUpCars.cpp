@@ -361,16 +361,22 @@ void WriteRoadster(const DataFolder& data) {
 }
 
 void WriteAddOns(const DataFolder& data) {
+    const auto drawWheel = [](float spokes, Colour32 metal) {
+        return DrawImage(128, 128, [=](float u, float v) {
+            const float x = 2 * u - 1;
+            const float y = 2 * v - 1;
+            const float r = std::sqrt(x * x + y * y);
+            const bool isTyre = r > 0.62f;
+            if (isTyre) return Grey(24, 20);
+            const bool isSpokeOrHub = std::cos(spokes * std::atan2(y, x)) > 0.1f || r < 0.15f;
+            return isSpokeOrHub ? metal : Grey(40, 30);
+        });
+    };
     data.Put("wheels/default/default_2.0m", RoadsterWheel());
-    data.Put("wheels/default/default.png", DrawImage(128, 128, [](float u, float v) {
-                 const float x = 2 * u - 1;
-                 const float y = 2 * v - 1;
-                 const float r = std::sqrt(x * x + y * y);
-                 const bool isTyre = r > 0.62f;
-                 if (isTyre) return Grey(24, 20);
-                 const bool isSpokeOrHub = std::cos(5 * std::atan2(y, x)) > 0.1f || r < 0.15f;
-                 return isSpokeOrHub ? Grey(190, 160) : Grey(40, 30);
-             }));
+    data.Put("wheels/default/default.png", drawWheel(5, Grey(190, 160)));
+    data.Put("wheels/pack/list.xml", "<part id='6' name='Gold' mesh='gold' tex='gold'/>");
+    data.Put("wheels/pack/gold_2.0m", RoadsterWheel());
+    data.Put("wheels/pack/gold.png", drawWheel(3, Tint(230, 170, 40, 200)));
     data.Put("glass/list.xml", "<part id='0' name='Dark' tex='Dark'/>");
     data.Put("glass/dark.png", PlainImage(512, 256, Tint(16, 24, 30, 170)));
     data.Put("plates/list.xml", "<part id='0' name='Plain' tex='plain'/>");

@@ -4,8 +4,8 @@
 #include <dlfcn.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
-#include <link.h>
 
+#include <array>
 #include <clocale>
 #include <cmath>
 #include <cstdlib>
@@ -26,6 +26,8 @@
 #include "standins/showcase/Shapes.h"
 #include "standins/showcase/Showcase.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/GraphicsDriver.h"
+#include "tests/support/RecordedImage.h"
 
 // These functions replace OpenGL's. They also count how often they are called, or how much memory the last
 // texture needed.
@@ -81,7 +83,7 @@ struct GlDrawingTest : testing::Test {
     GlDrawingTest() {
         if (!Context) {
             Context = std::make_unique<GlContext>().release();
-            KeepDriver();
+            Testing::KeepGraphicsDriver();
         }
         MainThread::Claim();
         Screen::SetDisplay({screenSize, screenSize});
@@ -99,19 +101,6 @@ struct GlDrawingTest : testing::Test {
         Destroy(Eye->Object());
         Frame::Run(0);
         Drawing::Set(std::make_unique<Drawing>());
-    }
-
-    // Keeps the graphics driver in memory when the context is destroyed. Otherwise, the leak sanitizer could
-    // not tell that a leak is the driver's.
-    static void KeepDriver() {
-        std::vector<std::string> drivers;
-        const auto add = [](dl_phdr_info* library, std::size_t, void* list) {
-            const std::string name = library->dlpi_name;
-            if (name.ends_with("_dri.so")) static_cast<std::vector<std::string>*>(list)->push_back(name);
-            return 0;
-        };
-        dl_iterate_phdr(add, &drivers);
-        for (const std::string& driver : drivers) dlopen(driver.c_str(), RTLD_LAZY | RTLD_NODELETE);
     }
 
     static Asset<Material> CopyMaterial(std::string_view name) {
@@ -307,6 +296,82 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     Destroy(root);
 }
 
+// Returns a texture array in which each level of each layer has a colour of its own.
+Asset<TextureArray> ColouredLayers() {
+    const auto layers = Make<TextureArray>(Texture::Shape{.Width = 2, .Height = 1, .Levels = 2, .Layers = 2});
+    for (const int layer : {0, 1})
+        for (const int level : {0, 1}) {
+            const auto light = [](int value) { return static_cast<std::uint8_t>(value * 255); };
+            const std::array<std::uint8_t, 4> texel{light(layer), light(level), 255, 255};
+            ByteBuffer texels(texel.begin(), texel.end());
+            texels.insert(texels.end(), texel.begin(), texel.end());
+            layers->SetLevel(layer, level, texels);
+        }
+    return layers;
+}
+
+TEST_F(GlDrawingTest, ShowsTheRightLayerAndMipLevelOfATextureArray) {
+    const auto material = Make<Material>(
+        Make<Shader>("layers",
+                     "array _Layers\nfloat _Layer 0\nfloat _Repeats 1\n"
+                     "pixel\nvec4 Pixel() { return texture(_Layers, vec3(_Repeats * Uv0.xy, _Layer)); }"));
+    material->Set("_Layers", Asset<Texture>(ColouredLayers()));
+    AddSquare(material);
+    for (const int layer : {0, 1})
+        for (const auto& [repeats, skipped, level] : {std::tuple(1, 0, 0), {1, 1, 1}, {screenSize, 0, 1}}) {
+            SCOPED_TRACE(testing::Message() << "layer " << layer << ", repeated " << repeats << " times, "
+                                            << skipped << " levels skipped");
+            material->Set("_Layer", layer);
+            material->Set("_Repeats", repeats);
+            Quality::SkippedMipLevels = skipped;
+            ExpectNear(DrawAndReadPixel(3, 3), {static_cast<float>(layer), static_cast<float>(level), 1});
+        }
+    Quality::SkippedMipLevels = 0;
+}
+
+TEST_F(GlDrawingTest, RepeatsOrClampsTextures) {
+    const auto halves = Demo::MakeTexture("halves", 2, [](float u, float) {
+        return u < 0.5f ? Colour{1, 0, 0, 1} : Colour{0, 1, 0, 1};
+    });
+    halves->Filter = FilterMode::Point;
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(halves);
+    material->MainOffset = {1, 0};
+    AddSquare(material);
+    ExpectNear(DrawAndReadPixel(8, 3), {1, 0, 0});
+    ExpectNear(Gl->ReadPixel(24, 3), {0, 1, 0});
+    halves->Wrap = WrapMode::Clamp;
+    ExpectNear(DrawAndReadPixel(8, 3), {0, 1, 0});
+}
+
+// OpenGL limits how many of them it can draw in one call.
+TEST_F(GlDrawingTest, DrawsAnyNumberOfEqualMeshes) {
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(OneColour(Colour::White()));
+    std::vector<Mat4> pixels;
+    constexpr float size = 1.0f / screenSize;
+    for (int i = 0; i < screenSize * screenSize; ++i) {
+        const auto x = static_cast<float>(i % screenSize);
+        const auto y = static_cast<float>(i / screenSize);
+        pixels.push_back(
+            Mat4::Placement({(2 * x + 1) * size - 1, (2 * y + 1) * size - 1, 0}, {}, {size, size, 1}));
+    }
+    AddSquare(material, {}, pixels);
+    Frame::Run(0.1);
+    for (const Colour32& pixel : Gl->Screenshot().Pixels) ASSERT_EQ(pixel, (Colour32{255, 255, 255, 255}));
+}
+
+TEST_F(GlDrawingTest, LogsShadersWithErrorsAndDrawsTheRest) {
+    const auto good = CopyMaterial("Materials/FxAlpha");
+    good->SetMainTexture(OneColour({0, 1, 0, 1}));
+    AddSquare(good);
+    AddSquare(Make<Material>(Make<Shader>("broken", "pixel\nvec4 Pixel() { return nothing; }")));
+    for (int frame = 0; frame < 2; ++frame) ExpectNear(DrawAndReadPixel(3, 3), {0, 1, 0});
+    const std::vector<std::string> errors = Errors.Take();
+    ASSERT_EQ(errors.size(), 1u);
+    EXPECT_TRUE(errors[0].starts_with("shader broken: ")) << errors[0];
+}
+
 // The mesh of a walking person changes in every frame, but not its triangles.
 TEST_F(GlDrawingTest, CopiesTheTrianglesOfAMeshOnlyIfTheyMayHaveChanged) {
     const auto material = CopyMaterial("Materials/FxAlpha");
@@ -323,7 +388,7 @@ TEST_F(GlDrawingTest, CopiesTheTrianglesOfAMeshOnlyIfTheyMayHaveChanged) {
     EXPECT_EQ(IndexCopies, 0);
 }
 
-TEST_F(GlDrawingTest, RestoresTexturesAfterTheGraphicsContextWasLost) {
+TEST_F(GlDrawingTest, RestoresTexturesAndMeshesAfterTheGraphicsContextWasLost) {
     const auto makeDropped = [] {
         const auto texture = OneColour({1, 0, 0, 1});
         texture->DropPixels();
@@ -337,6 +402,8 @@ TEST_F(GlDrawingTest, RestoresTexturesAfterTheGraphicsContextWasLost) {
     other->SetMainTexture(OneColour({0, 1, 0, 1}));
     AddSquare(material);
     AddSquare(other, {}, {Mat4::Placement({0.75f, 0, 0}, Quat(), {0.25f, 1, 1})});
+    Square->Recreate = [copy = Make<Mesh>(*Square)] { return copy; };
+    Square->DropData();
     ExpectNear(DrawAndReadPixel(3, 3), {1, 0, 0});
     Drawing::Set(std::make_unique<Drawing>());
     delete std::exchange(Context, nullptr);
@@ -400,6 +467,10 @@ TEST_F(GlDrawingTest, ShowsChangesOfTextures) {
     texture->Pixels()[3] = {0, 255, 0, 255};
     texture->Upload();
     ExpectNear(DrawAndReadPixel(30, 30), {0, 1, 0});
+    for (Colour32& pixel : texture->Pixels()) pixel = {0, 0, 255, 255};
+    texture->UploadRows(0, 1);
+    ExpectNear(DrawAndReadPixel(30, 3), {0, 0, 1});
+    ExpectNear(Gl->ReadPixel(30, 30), {0, 1, 0});
 
     // An ASTC block of a single colour ends with its red, green, blue and alpha, which have 16 bits each.
     if (!Device::HasAstc) return;
@@ -733,7 +804,9 @@ TEST_F(GlDrawingTest, DrawsAndClipsCanvasTrianglesAtExactPixels) {
                                              {{12, 8}, {255, 0, 0, 255}, {}}};
     const std::vector<std::uint32_t> indices{0, 1, 2, 0, 2, 3};
     const std::vector<CanvasDraw> draws{{{}, {}, {0, 0, 10, 32}, 0, 6}};
-    Gl->BeginScreen();
+    Eye->ClearColour = {0, 1, 0, 1};
+    Frame::Run(0.1);
+    Gl->BeginScreen();  // makes the screen black, because no camera has drawn since then
     Gl->DrawCanvas({vertices, indices, draws});
     ExpectNear(Gl->ReadPixel(4, 8), {1, 0, 0});
     ExpectNear(Gl->ReadPixel(9, 15), {1, 0, 0});
@@ -768,33 +841,27 @@ TEST_F(GlDrawingTest, DrawsCanvasesUprightAndClipsTheirChildren) {
     Destroy(onScreen->Object());
 }
 
-// Compares the showcase with a saved image that a person has checked. If it differs, the new image is saved
-// as Showcase.new.png in the current folder.
-TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheSavedImage) {
+TEST_F(GlDrawingTest, LogsAScreenshotThatCannotBeSaved) {
+    Screen::Capture("/no/such/folder/image.png");
+    Frame::Run(0.1);
+    const std::vector<std::string> errors = Errors.Take();
+    ASSERT_EQ(errors.size(), 1u);
+    EXPECT_TRUE(errors[0].starts_with("screen capture: ")) << errors[0];
+}
+
+TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheRecordedImage) {
     Destroy(Eye->Object());
     Screen::SetDisplay({320, 180});
     Device::MaxSamples = 4;
     Demo::BuildShowcase();
-    for (int i = 0; i < 2; ++i) Frame::Run(0.1);
-    const Bitmap drawn = Gl->Screenshot();
+    Frame::Run(0.1);
+    Screen::Capture("Showcase.png");
+    Frame::Run(0.1);
+    EXPECT_TRUE(Testing::IsImageAsRecorded("gles/Showcase.png", "Showcase.png"));
     Scenes::Load(Scenes::Add([] {}));
     Eye = SceneObject::Create("eye")->Add<Camera>();
     Eye->Object()->SurviveLoads();
     Frame::Run(0);
-
-    const std::string path = Files::Join(App::ResourceFolder, "../tests/gles/Showcase.png");
-    const auto known = Files::Exists(path) ? DecodePng(Files::ReadAll(path)) : std::nullopt;
-    double difference = 255;
-    if (known && known->Pixels.size() == drawn.Pixels.size()) {
-        difference = 0;
-        for (std::size_t i = 0; i < drawn.Pixels.size(); ++i) {
-            const Colour32 &a = drawn.Pixels[i], &b = known->Pixels[i];
-            difference += std::abs(a.R - b.R) + std::abs(a.G - b.G) + std::abs(a.B - b.B);
-        }
-        difference /= 3.0 * static_cast<double>(drawn.Pixels.size());
-    }
-    EXPECT_LT(difference, 1.5);
-    if (difference >= 1.5) Files::Replace("Showcase.new.png", EncodePng(drawn));
 }
 
 }  // namespace

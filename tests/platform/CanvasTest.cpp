@@ -104,6 +104,34 @@ TEST_F(CanvasTest, OnlyTheTopmostGraphicThatCatchesClicksGetsThem) {
     EXPECT_EQ(low, 2);
 }
 
+TEST_F(CanvasTest, ButtonsShowTheirStateByTheirTint) {
+    int clicks = 0;
+    const auto image = Panel(TheCanvas, {0.5f, 0.5f}, {100, 50});  // pixels (400, 200) to (600, 300)
+    const auto button = ButtonOn(image, clicks);
+    const auto grey = [](float light) { return Colour{light, light, light, 1}; };
+    button->Tints = {
+        .Highlighted = grey(0.9f), .Pressed = grey(0.8f), .Selected = grey(0.7f), .Disabled = grey(0.6f)};
+    const auto lightAfterFading = [&] {
+        Frame::Run(0.1);
+        return image->CurrentTint().R;
+    };
+    Input::Move({10, 10});
+    EXPECT_FLOAT_EQ(lightAfterFading(), 1);
+    Input::Move({500, 250});
+    EXPECT_FLOAT_EQ(lightAfterFading(), 0.9f);
+    Input::Press({500, 250});
+    EXPECT_FLOAT_EQ(lightAfterFading(), 0.8f);
+    Input::Release({500, 250});
+    EXPECT_FLOAT_EQ(lightAfterFading(), 0.9f);
+    Input::Move({10, 10});
+    EXPECT_FLOAT_EQ(lightAfterFading(), 0.7f);  // the last click selected the button
+    Input::Press({10, 10});
+    EXPECT_FLOAT_EQ(lightAfterFading(), 1);
+    button->IsUsable = false;
+    EXPECT_FLOAT_EQ(lightAfterFading(), 0.6f);
+    Input::Release({10, 10});
+}
+
 TEST_F(CanvasTest, ListsStackTheirRowsScrollAndClip) {
     const auto view = TheCanvas->NewChild<ScrollView>("view");
     view->Size = {200, 100};  // pixels (300, 150) to (700, 350)
@@ -140,6 +168,48 @@ TEST_F(CanvasTest, ListsStackTheirRowsScrollAndClip) {
     EXPECT_EQ(last, 1);
 }
 
+TEST_F(CanvasTest, ListsFollowTheWheelAndTheFingerAndMoveOn) {
+    const auto view = TheCanvas->NewChild<ScrollView>("view");
+    view->Size = {200, 100};
+    view->Sensitivity = 30;
+    view->Object()->Add<Image>();
+    const auto list = view->NewChild("list");
+    list->AnchorMin = list->AnchorMax = list->Pivot = {0.5f, 1};
+    list->Size = {200, 500};
+    view->Content = list;
+    const float& y = list->Position.Y;
+    const auto moveTo = [](float pixel) {
+        Input::Move({500, pixel});
+        Frame::Run(0.1);
+    };
+    Input::Press({500, 300});
+    Frame::Run(0.1);
+    moveTo(260);
+    EXPECT_FLOAT_EQ(y, -20);  // a unit has two pixels
+    moveTo(220);
+    EXPECT_FLOAT_EQ(y, -30);  // beyond its end, the list follows only half as far
+    Input::Release({500, 220});
+    for (int i = 0; i < 20; ++i) Frame::Run(0.1);
+    EXPECT_EQ(y, 0);
+
+    Input::Scroll(-2);
+    Frame::Run(0.1);
+    EXPECT_FLOAT_EQ(y, 60);
+    Input::Press({500, 200});
+    Frame::Run(0.1);
+    moveTo(240);
+    Frame::Run(0.1);
+    EXPECT_FLOAT_EQ(y, 80);
+    moveTo(280);
+    Input::Release({500, 280});
+    Frame::Run(0.1);
+    const float first = y - 100;
+    EXPECT_GT(first, 5);
+    Frame::Run(0.1);
+    const float second = y - 100 - first;
+    EXPECT_TRUE(second > 0 && second < first) << second;  // the list slows down
+}
+
 TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     const auto field = Panel(TheCanvas, {0.5f, 0.5f}, {200, 40});
     const auto text = field->Box()->NewChild("text");
@@ -173,10 +243,13 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     const auto tick = Panel(box->Box(), {0.5f, 0.5f}, {20, 20});
     const auto toggle = box->Object()->Add<Toggle>();
     toggle->Tick = tick;
+    int changes = 0;
+    toggle->Changed.Add([&changes](bool isChecked) { changes += isChecked ? 1 : 10; });
     Frame::Run(0.1);
     EXPECT_FALSE(tick->IsEnabled());
     Tap({10, 10});
     EXPECT_TRUE(toggle->IsChecked() && tick->IsEnabled());
+    EXPECT_EQ(changes, 1);
 }
 
 TEST_F(CanvasTest, ClosesThePhonesKeyboardHoweverTypingEnds) {
@@ -396,6 +469,8 @@ class Banner : public Component {
         Gui::Depth = -150;
         Gui::Fill({10, 10, 100, 50}, Colour::Black());
         Presses += Gui::Button({20, 20, 50, 30}, "ยกเลิก", {});
+        Gui::Depth = 1;
+        Gui::Fill({0, 0, 200, 60}, Colour::White());  // lies below the others
     }
 };
 
@@ -412,7 +487,9 @@ TEST_F(CanvasTest, ButtonsOfTheImmediateGuiReactOnceAndCoverTheCanvas) {
     Frame::Run(0.1);
     Frame::Run(0.1);
     EXPECT_EQ(banner->Presses, 2);
-    EXPECT_EQ(Gui::Drawn()[0].Area, (Rect{10, 10, 100, 50}));
+    ASSERT_EQ(Gui::Drawn().size(), 4u);  // the button has a background
+    EXPECT_EQ(Gui::Drawn()[0].Area, (Rect{0, 0, 200, 60}));
+    EXPECT_EQ(Gui::Drawn()[1].Area, (Rect{10, 10, 100, 50}));
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ namespace {
 
 std::string events;
 
-// A renderer that notes its calls as text: "CAMERA>TARGET shadow:MESH MESH MESH*COPIES; end".
+// A renderer that notes its calls as text: "CAMERA>TARGET shadow:MESH MESH MESH.SUBMESH*COPIES/PASS; end".
 class Recorder : public Drawing {
     void Begin(const Camera& camera, const Asset<RenderTexture>& target,
                std::span<const MeshDraw> casters) override {
@@ -32,8 +32,9 @@ class Recorder : public Drawing {
     }
     void DrawMeshes(std::span<const MeshDraw> draws) override {
         for (const MeshDraw& draw : draws)
-            events += ' ' + draw.Shape->Name +
-                      (draw.Transforms.size() > 1 ? '*' + std::to_string(draw.Transforms.size()) : "");
+            events += ' ' + draw.Shape->Name + (draw.SubMesh > 0 ? '.' + std::to_string(draw.SubMesh) : "") +
+                      (draw.Transforms.size() > 1 ? '*' + std::to_string(draw.Transforms.size()) : "") +
+                      (draw.Pass > 0 ? '/' + std::to_string(draw.Pass) : "");
         events += ';';
     }
     void Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>& target, const Asset<Material>&,
@@ -108,23 +109,31 @@ TEST_F(DrawingTest, RunsCommandsThatWereRecordedBeforeCulling) {
     const auto buffer = std::make_shared<CommandBuffer>("effects");
     Eye->AfterBlended.push_back(buffer);
     const auto spark = Show("spark", {0, 0, -1}, Solid)->Shape;
+    spark->SetTriangles(std::vector<std::uint32_t>{0, 1, 2}, 1);
     const auto gone = Make<Mesh>("gone");
-    const int number = Camera::PreCull().Add([&](Camera& camera) {
+    const int before = Camera::PreCull().Add([&](Camera& camera) {
         EXPECT_EQ(&camera, &*Eye);
         buffer->Clear();
         buffer->Draw(spark, 0, Blended, 0, Mat4());
         buffer->Draw(gone, 0, Blended, 0, Mat4());
-        buffer->Draw(spark, 0, Blended, 0, std::vector<Mat4>(500), {});
+        buffer->Draw(spark, 1, Blended, 2, std::vector<Mat4>(500), {});
     });
-    EXPECT_EQ(Draw(), "eye>screen; spark spark*500; end");
+    const int after =
+        Camera::PostRender().Add([&](Camera& camera) { events += " after " + camera.Object()->Name; });
+    EXPECT_EQ(Draw(), "eye>screen; spark spark.1*500/2; after eye end");
     Destroy(gone);
-    EXPECT_EQ(Draw(), "eye>screen; spark spark*500; end");
-    Camera::PreCull().Remove(number);
+    EXPECT_EQ(Draw(), "eye>screen; spark spark.1*500/2; after eye end");
+    Camera::PreCull().Remove(before);
+    Camera::PostRender().Remove(after);
 }
 
 struct CopyEffect : PostEffect {
+    static inline Asset<RenderTexture> LastTarget;
     void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
         EXPECT_EQ(source->GetShape().Format, TextureFormat::HalfRgba);
+        const bool isFirst = !LastTarget;  // the last effect draws to the screen
+        EXPECT_TRUE(isFirst || source == LastTarget);
+        LastTarget = target;
         Drawing::Current().Copy(source, target);
     }
 };

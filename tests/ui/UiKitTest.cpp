@@ -95,6 +95,9 @@ TEST_F(UiKitScreen, CallsTheCommonClickBeforeTheActionOfAButton) {
     UiKit::Place(button->Object()->Get<UiRect>(), {0.5f, 0.5f}, {200, 80});
     Frame::Run(0.1);
     const Vec2 middle{960, 540};
+    Safe->Object()->Parent()->SurviveLoads();
+    Scenes::Load(Scenes::Add([] {}));  // buttons must react in all scenes
+    Frame::Run(0.1);
     Tap(middle);
     UiKit::Click = [&] { ran += " click "; };
     Tap(middle);
