@@ -1,5 +1,8 @@
 // Tests the graphics quality, the environment presets, and the animation of people.
+#include <fmt/format.h>
+
 #include "platform/Frame.h"
+#include "platform/assets/Resources.h"
 #include "platform/device/Device.h"
 #include "platform/device/Input.h"
 #include "platform/device/Preferences.h"
@@ -8,6 +11,7 @@
 #include "platform/drawing/Quality.h"
 #include "standins/files/SceneWriter.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/Recorded.h"
 #include "tests/world/WorldTest.h"
 #include "ui/UiKit.h"
 #include "world/light/EnvPreset.h"
@@ -49,15 +53,18 @@ TEST_F(LightAndPeopleTest, ChoosesTheGraphicsLevelForTheDevice) {
                                    {"7", 1},
                                    {"", 1}})
             EXPECT_EQ(IosClass::LevelOf(phone.Model), phone.Level) << phone.Model;
+        Device::GraphicsName = "Adreno (TM) 650";
         Device::MemoryMb = 3000;
         EXPECT_FALSE(GraphicsQuality::WeakPhone());  // it is a computer
         Device::System = Device::Kind::Android;
-        EXPECT_TRUE(GraphicsQuality::WeakPhone());
-        Device::MemoryMb = 6000;
+        for (const auto& [megabytes, isWeak] :
+             {std::pair(0, false), {1, true}, {4096, true}, {4097, false}}) {
+            Device::MemoryMb = megabytes;
+            EXPECT_EQ(GraphicsQuality::WeakPhone(), isWeak) << megabytes;
+        }
         Device::GraphicsName = "Adreno (TM) 610";
         EXPECT_TRUE(GraphicsQuality::WeakPhone());
         Device::GraphicsName = "Adreno (TM) 650";
-        EXPECT_FALSE(GraphicsQuality::WeakPhone());
         Screen::SetDisplay({1080, 2400}, {0, 0, 1080, 2400}, {1080, 2400});
         GraphicsQuality::Init();
         EXPECT_EQ(GraphicsQuality::Level(), 1);
@@ -85,10 +92,11 @@ TEST_F(LightAndPeopleTest, ChoosesTheGraphicsLevelForTheDevice) {
 // Needs a fresh process, because the app chooses the level and creates the panel only once.
 TEST_F(LightAndPeopleTest, LetsThePlayerChooseTheGraphicsLevel) {
     InFreshProcess([this] {
+        Resources::Put("config", "-gfx fast");
         Screen::SetDisplay({1920, 1080});
         const auto panel = GraphicsQuality::AttachButton();
         EXPECT_EQ(GraphicsQuality::AttachButton(), panel);
-        EXPECT_EQ(GraphicsQuality::Level(), 3);  // that of a computer
+        EXPECT_EQ(GraphicsQuality::Level(), 0);  // the start word is not a number
         // Presses the button of a level. The first one is 40 pixels from the lower left corner of the panel,
         // which is in the middle of the screen.
         const auto choose = [](int level) {
@@ -100,7 +108,7 @@ TEST_F(LightAndPeopleTest, LetsThePlayerChooseTheGraphicsLevel) {
             return GraphicsQuality::Level();
         };
         Frame::Run(0.1);
-        EXPECT_EQ(choose(1), 3);  // the panel is hidden
+        EXPECT_EQ(choose(1), 0);  // the panel is hidden
         for (const int level : {0, 1, 2, 3}) {
             panel->Toggle();
             Frame::Run(0.1);
@@ -108,13 +116,17 @@ TEST_F(LightAndPeopleTest, LetsThePlayerChooseTheGraphicsLevel) {
             EXPECT_EQ(choose(0), level);  // the panel has disappeared
         }
         panel->Toggle();
-        const auto buttons = panel->Object()->GetAll<Button>();
-        for (std::size_t i = 0; i < 4; ++i)
-            EXPECT_EQ(buttons.at(i)->Object()->Get<Image>()->Tint,
-                      i == 3 ? UI::UiKit::Accent : UI::UiKit::CardHi);
-        const Rect title =
-            panel->Object()->GetAll<Label>().at(0)->Object()->Get<UiRect>()->Placement().Pixels();
-        EXPECT_NEAR(title.Y + title.Height, 690 - 20, 0.01f);
+        std::string text;
+        for (const auto& graphic : panel->Object()->GetAll<Graphic>()) {
+            const Rect box = graphic->Box()->Placement().Pixels();
+            text += fmt::format("{} x {} pixels at {} {}, colour {:.3f} {:.3f} {:.3f} {:.3f}", box.Width,
+                                box.Height, box.X, box.Y, graphic->Tint.R, graphic->Tint.G, graphic->Tint.B,
+                                graphic->Tint.A);
+            if (const auto label = graphic->Object()->Get<Label>())
+                text += fmt::format(", {} in size {}", label->Text, label->Style.Size);
+            text += "\n";
+        }
+        EXPECT_TRUE(Testing::IsAsRecorded("world/GraphicsPanel.txt", text, 0.002));
         Preferences::WaitUntilSaved();
         EXPECT_EQ(Files::ReadText(_folder / "app/preferences.json"), "{\n \"gfx\": 3\n}");
     });

@@ -91,13 +91,13 @@ std::string DescribeQuality() {
 
 class LightTest : public WorldTest {
   protected:
-    // Writes a sky whose texture has this red part.
-    void WriteSky(const std::string& name, std::uint8_t red) {
-        const SceneNode dome{
-            .Name = "dome",
-            .Class = "ReTriList",
-            .Properties = {TextureProperty(name)},
-            .Body = Triangles({{-500, 0, 0}, {500, 0, 0}, {0, 1000, 100}}, {{}, {}, {}}, {0, 1, 2})};
+    // Writes a sky whose texture has this red part. The sky is a triangle, which is 1000 m high.
+    void WriteSky(const std::string& name, std::uint8_t red, float halfWidth) {
+        const SceneNode dome{.Name = "dome",
+                             .Class = "ReTriList",
+                             .Properties = {TextureProperty(name)},
+                             .Body = Triangles({{-halfWidth, 0, 0}, {halfWidth, 0, 0}, {0, 1000, 100}},
+                                               {{}, {}, {}}, {0, 1, 2})};
         Write("skydome/" + name + "/skydome.0m", dome.Written().Bytes);
         Write("skydome/" + name + "/" + name + ".png", EncodePng({1, 1, {{red, 0, 0, 255}}}));
     }
@@ -119,9 +119,9 @@ class LightTest : public WorldTest {
 
 TEST_F(LightTest, ChangesWithTheTimeOfDayAndTheArea) {
     InFreshProcess([this] {
-        WriteSky("day", 10);
-        WriteSky("dusk", 20);
-        WriteSky("night", 30);
+        WriteSky("day", 10, 800);
+        WriteSky("dusk", 20, 300);
+        WriteSky("night", 30, 800);
         const std::string everything =
             "<Skydome>dusk</Skydome><LightmapColor>255 51 102 153</LightmapColor>"
             "<WeatherColor>255 204 153 102</WeatherColor><FogColor>255 102 51 0</FogColor>"
@@ -130,7 +130,7 @@ TEST_F(LightTest, ChangesWithTheTimeOfDayAndTheArea) {
             "<fVeryHighLuminanceMultiply>5.5</fVeryHighLuminanceMultiply>";
         Write("etc/env/sunset.xml", everything);
         Write("etc/env/default.xml", everything);
-        Write("etc/env/night_kr.xml", "<Skydome>night</Skydome><WeatherColor>255 102 102 153</WeatherColor>");
+        Write("etc/env/night_kr.xml", "<Skydome>night</Skydome><WeatherColor>255 230 77 102</WeatherColor>");
         Write("etc/env/setting.xml",
               "<region name='jp'><fog color='0 0 0 0' range='1 2'/></region>"
               "<region name='kr'><fog color='0 0 51 0' range='100 300'/></region>");

@@ -38,6 +38,10 @@ ByteBuffer Animation(const std::vector<Pose>& poses) {
     return w.Bytes;
 }
 
+std::string Text(const Vec3& v) {
+    return fmt::format(" {} {} {}", ShortFixed(v.X, 3), ShortFixed(v.Y, 3), ShortFixed(v.Z, 3));
+}
+
 // Needs a fresh process, because the app reads the list of persons only once.
 TEST_F(PersonTest, MovesAsTheAnimationsSay) {
     InFreshProcess([this] {
@@ -63,7 +67,10 @@ TEST_F(PersonTest, MovesAsTheAnimationsSay) {
         const auto person = Person::Make(7, SceneObject::Create("street"));
         const auto shown = person->Object()->GetAll<MeshRenderer>().at(0);
         Frame::Run(0.1);
-        std::string text = Describe(person->Object(), 4);
+        const People::Entry& entry = *People::Find(7);
+        std::string text = fmt::format("model {}, texture {}, animations {}, sex {}, age {}\n\n", entry.Model,
+                                       entry.Tex, entry.Ani, entry.Sex, entry.Age);
+        text += Describe(person->Object(), 4);
         text += fmt::format("\ngreet takes {} s, bow {} s, dance {} s\n", person->LengthOf("greet"),
                             person->LengthOf("bow"), person->LengthOf("dance"));
         text += fmt::format("bow moves from {} {} to {} {}\n", person->RootAt("bow", false).X,
@@ -71,9 +78,8 @@ TEST_F(PersonTest, MovesAsTheAnimationsSay) {
                             person->RootAt("bow", true).Z);
         EXPECT_EQ(person->RootAt("dance", true), Vec3());
         const auto describe = [&](const std::string& title) {
-            const Vec3 low = shown->Shape->Box.Min();
-            text += fmt::format("\n{}{}, lowest corner {} {} {}\n", title, person->Done() ? ", done" : "",
-                                ShortFixed(low.X, 3), ShortFixed(low.Y, 3), ShortFixed(low.Z, 3));
+            text += fmt::format("\n{}{}\n  from{} to{}\n", title, person->Done() ? ", done" : "",
+                                Text(shown->Shape->Box.Min()), Text(shown->Shape->Box.Max()));
             text += DescribeVertices(*shown->Shape);
         };
 

@@ -63,6 +63,7 @@ TEST(RoadNetwork, JoinsLanesToWaysAndRoads) {
     EXPECT_EQ(way.At(-5).first, Vec3());
     EXPECT_EQ(way.At(1e9f).first, Vec3(150, 250, 0));
     EXPECT_TRUE(network.Ways[1].Points.empty());
+    EXPECT_EQ(std::pair(network.Ways[1].FromNode, network.Ways[1].ToNode), std::pair(-1, -1));
     EXPECT_EQ(network.Ways[1].At(5), std::pair(Vec3(), Vec3(1, 0, 0)));
     EXPECT_EQ(network.Roads[0].Ways, (std::vector<int>{1, 0}));
     EXPECT_EQ(way.Road, 0);
@@ -78,8 +79,8 @@ ByteBuffer Crossroads() {
     RoadWriter w;
     const auto point = [&w](const Vec3& p) { w(p.X, p.Y, p.Z); };
     w(6u);
-    w.Lane(11, 1, 2, {{-120, 0, 0}, {-60, 0, 1}, {0, 0, 0}});
-    w.Lane(12, 2, 3, {{0.25f, 0.5f, 0}, {120, 0, 0}});
+    w.Lane(11, 0, 2, {{-120, 0, 0}, {-60, 0, 1}, {0, 0, 0}});
+    w.Lane(12, 2, 0, {{0.75f, -0.75f, 0}, {120, 0, 0}});
     w.Lane(15, 6, 7, {{0, 0, 0}, {0, 0, 0}});
     w.Lane(16, 8, 9, {{10, 550, 0}, {20, 550, 0}});
     w(0u);
@@ -87,7 +88,7 @@ ByteBuffer Crossroads() {
     w(1u);
     w.New("TeCurveLine", 1);
     w(0.0f);
-    point({0, 0, 0});
+    point({-0.75f, 0.75f, 0});
     point({32, 32, 0});
     point({});
     for (int i = 1; i <= 15; ++i) {
@@ -110,7 +111,7 @@ ByteBuffer Crossroads() {
         w(std::uint16_t{1}, static_cast<std::uint16_t>(speedLimit), std::uint16_t{1}, std::uint16_t{7});
     };
     w(2u, 0u);
-    w.BeginWay(21, 70, {11, 14});
+    w.BeginWay(21, 0, {11, 14});
     w(std::uint8_t{0});
     endWay(50, 0);
     w(0u);
@@ -124,10 +125,11 @@ ByteBuffer Crossroads() {
     w.Reference(21);
     w.Reference(22);
     w.Zeros(24)(2.5f, 0.0f, 0u);
-    // The second road contains its way, and this way contains its lane.
+    // The second road contains its way, and this way contains its first lane. The other lane is part of two
+    // ways.
     w.New(0x18D90439, 32);
     w(81, 1u);
-    w.BeginWay(23, 72, {13});
+    w.BeginWay(23, 72, {13, 14});
     w(std::uint8_t{1});
     w.InnerLane(13, 2, 5, {{1.25f, 1, 0}, {1.25f, -9, 0}});
     endWay(70, 2);
