@@ -60,7 +60,7 @@ void SaveFiles(Stage& stage) {
     stage.SaveList(EffectList());
     Files::Replace(stage.Folder / "effect/bubbletest.xml",
                    "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' scaleMax='0.7' "
-                   "speedLimit='55' windRatio='12' randomRatio='1.7'/>");
+                   "speedLimit='60' windRatio='12' randomRatio='1.7'/>");
     const StreamWriter fading =
         TextureProperty("puff", {}, Number({FxCycle::Once, 1, 0, 0, 600}, Linear, {{0, {0.2f}}, {600, {1}}}));
     constexpr std::uint32_t destinationAlpha = 7, inverseDestinationAlpha = 8;
@@ -88,6 +88,11 @@ struct DrivingCar : FakeCar {
             Pipes[i]->Add<PortPoint>()->Scale = i ? 0.12f : 0.15f;
         }
     }
+    // Three wheels count as rear wheels, but only the first two of them smoke.
+    bool IsFront(int i) const override { return i == 0; }
+    // Effects on a wheel without a size do not roll.
+    float WheelRadius(int i) const override { return i == 1 ? 0.01f : 0.5f; }
+
     Place AddPart(const Vec3& position) const {
         const auto part = SceneObject::Create("part", Body);
         part->SetLocalPosition(position);
@@ -126,7 +131,7 @@ std::string Play(const std::vector<int>& moments) {
                         car->Body->Position());
         // Switched off while it fades in, on while it fades out, and off when it no longer fades in.
         FxManager::SetSmoke(driftSmoke, time < 500 || isWithin(time, 900, 2300), 1);
-        FxManager::SetSmoke(blackSmoke, time != 100, 2);  // switched off before it has started
+        FxManager::SetSmoke(blackSmoke, time != 100, 5);  // switched off before it has started
         FxManager::SetBubble(bubbles, car, true, car->Lamp);
         for (const auto& fire : flames) fire->On = isWithin(time, 450, 700) || isWithin(time, 1500, 2000);
     };
