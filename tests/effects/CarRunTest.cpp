@@ -21,40 +21,22 @@ using namespace Testing;
 // An item for each part of a car, and one on the body for each type of rotation. The types of positions and
 // scales take turns.
 std::string EffectList() {
-    constexpr const char* attaches[] = {"",
-                                        "kAttatchWheel0",
-                                        "kAttatchWheel0n",
-                                        "kAttatchWheel1",
-                                        "kAttatchWheel1n",
-                                        "kAttatchWheel2",
-                                        "kAttatchWheel3",
-                                        "kAttatchLamp",
-                                        "kAttatchPlate",
-                                        "kAttatchPort0",
-                                        "kAttatchPort1",
-                                        "kAttatchHeadLight",
-                                        "kAttatchRearLight"};
-    constexpr const char* positions[] = {"",           "kPosType_X",  "kPosType_Y",  "kPosType_XY",
-                                         "kPosType_Z", "kPosType_XZ", "kPosType_YZ", "kPosType_XYZ"};
-    constexpr const char* rotations[] = {"", "kRotType_X", "kRotType_Y", "kRotType_Z", "kRotType_XYZ"};
-    constexpr const char* scales[] = {"",
-                                      "kSclType_X11",
-                                      "kSclType_1Y1",
-                                      "kSclType_XY1",
-                                      "kSclType_11Z",
-                                      "kSclType_X1Z",
-                                      "kSclType_1YZ",
-                                      "kSclType_XYZ",
-                                      "kSclType_XXX",
-                                      "kSclType_YYY",
-                                      "kSclType_ZZZ"};
+    const auto parts = Words(
+        "body kAttatchWheel0 kAttatchWheel0n kAttatchWheel1 kAttatchWheel1n kAttatchWheel2 kAttatchWheel3 "
+        "kAttatchLamp kAttatchPlate kAttatchPort0 kAttatchPort1 kAttatchHeadLight kAttatchRearLight");
+    const auto positions =
+        Words("none kPosType_X kPosType_Y kPosType_XY kPosType_Z kPosType_XZ kPosType_YZ kPosType_XYZ");
+    const auto rotations = Words("none kRotType_X kRotType_Y kRotType_Z kRotType_XYZ");
+    const auto scales = Words(
+        "none kSclType_X11 kSclType_1Y1 kSclType_XY1 kSclType_11Z kSclType_X1Z kSclType_1YZ kSclType_XYZ "
+        "kSclType_XXX kSclType_YYY kSclType_ZZZ");
     std::string items, group;
-    for (std::size_t i = 0; i < std::size(attaches) + std::size(rotations); ++i) {
+    for (std::size_t i = 0; i < parts.size() + rotations.size(); ++i) {
         items += fmt::format(
             "<effectItem name='{}' fileName='panel' attatchType='{}' posType='{}' rotType='{}' sclType='{}' "
             "posOffset='0.1 0.2 0.3'/>\n",
-            i, i < std::size(attaches) ? attaches[i] : "", positions[i % std::size(positions)],
-            rotations[i % std::size(rotations)], scales[i % std::size(scales)]);
+            i, i < parts.size() ? parts[i] : parts[0], positions[i % positions.size()],
+            rotations[i % rotations.size()], scales[i % scales.size()]);
         group += fmt::format("<item name='{}'/>", i);
     }
     return items + R"(
@@ -78,7 +60,7 @@ void SaveFiles(Stage& stage) {
     stage.SaveList(EffectList());
     Files::Replace(stage.Folder / "effect/bubbletest.xml",
                    "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' scaleMax='0.7' "
-                   "speedLimit='55' windRatio='12' randomRatio='1.7'/>");
+                   "speedLimit='60' windRatio='12' randomRatio='1.7'/>");
     const StreamWriter fading =
         TextureProperty("puff", {}, Number({FxCycle::Once, 1, 0, 0, 600}, Linear, {{0, {0.2f}}, {600, {1}}}));
     constexpr std::uint32_t destinationAlpha = 7, inverseDestinationAlpha = 8;
@@ -106,6 +88,11 @@ struct DrivingCar : FakeCar {
             Pipes[i]->Add<PortPoint>()->Scale = i ? 0.12f : 0.15f;
         }
     }
+    // Three wheels count as rear wheels, but only the first two of them smoke.
+    bool IsFront(int i) const override { return i == 0; }
+    // Effects on a wheel without a size do not roll.
+    float WheelRadius(int i) const override { return i == 1 ? 0.01f : 0.5f; }
+
     Place AddPart(const Vec3& position) const {
         const auto part = SceneObject::Create("part", Body);
         part->SetLocalPosition(position);
@@ -130,7 +117,7 @@ std::string Play(const std::vector<int>& moments) {
     const auto car = std::make_shared<DrivingCar>();
     car->DriveTo(0);
     const auto findPipe = [&](int i) { return i < 2 ? car->Pipes[static_cast<std::size_t>(i)] : nullptr; };
-    const auto players = FxManager::F5E26B0(
+    FxManager::F5E26B0(
         "all", car, {2, 5, 1.5f}, findPipe, [&] { return car->Lamp; }, false);
     const auto driftSmoke = FxManager::SmokeOf(car);
     const auto blackSmoke = FxManager::BlackSmokeOf(car, findPipe);
@@ -144,7 +131,7 @@ std::string Play(const std::vector<int>& moments) {
                         car->Body->Position());
         // Switched off while it fades in, on while it fades out, and off when it no longer fades in.
         FxManager::SetSmoke(driftSmoke, time < 500 || isWithin(time, 900, 2300), 1);
-        FxManager::SetSmoke(blackSmoke, time != 100, 2);  // switched off before it has started
+        FxManager::SetSmoke(blackSmoke, time != 100, 5);  // switched off before it has started
         FxManager::SetBubble(bubbles, car, true, car->Lamp);
         for (const auto& fire : flames) fire->On = isWithin(time, 450, 700) || isWithin(time, 1500, 2000);
     };

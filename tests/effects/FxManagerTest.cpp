@@ -435,21 +435,36 @@ TEST_F(FxManagerTest, DrawsOnlyThroughTheMainCamera) {
     EXPECT_EQ(other->AfterBlended.at(0)->Recorded().size(), 1u);
 }
 
-TEST_F(FxManagerTest, DrawsParticlesUpToADistanceAndWithinTheView) {
+TEST_F(FxManagerTest, DrawsParticlesUpToADistance) {
+    Save("sparks", {.Class = "ReFx", .Body = EffectBody(60000), .Children = {Sparks(AddsLight, "")}});
+    const auto anchor = SceneObject::Create("anchor", World);
+    FxManager::SpawnAnchored("sparks", anchor, {}, false, 0, 0);
+    for (const Vec3& direction : {Vec3{1, 0, 0}, Vec3{0, 1, 0}, Vec3{0, 0, 1}}) {
+        Eye->Object()->SetRotation(Quat::LookRotation(direction, {direction.Y, direction.Z, direction.X}));
+        for (const float distance : {300.0f, 301.0f}) {
+            anchor->SetLocalPosition(Eye->Object()->Position() + direction * distance);
+            EXPECT_EQ(DrawFrame().size(), distance <= 300 ? 1u : 0u) << direction.X << direction.Y;
+        }
+    }
+}
+
+TEST_F(FxManagerTest, DrawsParticlesIfTheBoxOfTheirEffectIsInView) {
     struct Case {
-        Vec3 BoxLow, BoxHigh, Position;
+        Vec3 Position;         // in engine space; the camera is at z = -10 and looks forward
+        Vec3 BoxLow, BoxHigh;  // in game space, relative to the position
         bool IsDrawn;
     };
-    constexpr Vec3 none, all{1e38f, 1e38f, 1e38f};
     const Case cases[] = {
-        {none, none, {0, 0, 290}, true},  // the camera is at z = -10
-        {none, none, {0, 0, 291}, false},
-        {none, none, {30, 0, 0}, true},  // without a box, all particles are drawn
-        {{1e-38f, 0, 0}, {}, {30, 0, 0}, true},
-        {all, -all, {}, true},  // other numbers for a missing box
-        {{-1, -1, -1}, {1, 1, 1}, {}, true},
-        {{-1, -1, -1}, {1, 1, 1}, {30, 0, 0}, false},
-        {{-40, -1, -1}, {-20, 1, 1}, {30, 0, 0}, true},  // the particles are out of view, but not the box
+        {{30, 0, 0}, {}, {}, true},  // without a box, all particles are drawn
+        {{30, 0, 0}, {1e-38f, 0, 0}, {}, true},
+        {{30, 0, 0}, {-1, -9, -25}, {1, 9, 25}, false},
+        {{0, 30, 0}, {-25, -9, -1}, {25, 9, 1}, false},
+        {{0, 0, -30}, {-25, -1, -25}, {25, 1, 25}, false},
+        {{30, 0, 0}, {-40, -1, -1}, {-29, 1, 1}, true},
+        {{-30, 0, 0}, {29, -1, -1}, {40, 1, 1}, true},
+        {{0, 30, 0}, {-1, -1, -40}, {1, 1, -29}, true},
+        {{0, -30, 0}, {-1, -1, 29}, {1, 1, 40}, true},
+        {{0, 0, -30}, {-1, 29, -1}, {1, 40, 1}, true},
     };
     for (std::size_t i = 0; i < std::size(cases); ++i) {
         const std::string name = "box" + std::to_string(i);
@@ -461,7 +476,8 @@ TEST_F(FxManagerTest, DrawsParticlesUpToADistanceAndWithinTheView) {
         const auto anchor = SceneObject::Create("anchor", World);
         anchor->SetLocalPosition(cases[i].Position);
         FxManager::SpawnAnchored(name, anchor, {}, false, 0, 0);
-        EXPECT_EQ(DrawFrame().size(), cases[i].IsDrawn ? 1u : 0u) << name;
+        Frame::Run(0.01);
+        EXPECT_EQ(Playing().at(0)->Root->Children[0]->Emitters[0].LiveCount() > 0, cases[i].IsDrawn) << name;
         Destroy(anchor);
         Frame::Run(0);
     }

@@ -52,7 +52,10 @@ SceneNode Sparks() {
     Testing::FxEmitter embers = e;
     embers.Name = "embers";
     embers.Src = 5;
-    return {.Name = "layer", .Class = "ReParticle", .Body = ParticleNode{.Emitters = {e, embers}}.Written()};
+    return {.Name = "layer",
+            .Class = "ReParticle",
+            .Body = ParticleNode{.Emitters = {e, embers}}.Written(),
+            .Scale = {2, 3, 5}};
 }
 
 SceneNode Effect() {
@@ -61,7 +64,8 @@ SceneNode Effect() {
         .Name = "group",
         .Properties = {Blend(5, 8), BackFace(3), depth, TextureProperty("puff", {}, Floats({{0, {0.5f}}}))},
         .Children = {Triangle("plain", {}), Triangle("own", {Blend(2, 1), MaterialProperty(), BackFace(1),
-                                                             TextureProperty("missing")})}};
+                                                             TextureProperty("missing")})},
+        .Scale = {2, 3, 5}};
     SceneNode hidden = Triangle("hidden", {Visible({{0, false}})});
     return {
         .Name = "root",
@@ -82,7 +86,7 @@ TEST(LogRunTest, LogsTheSameAsBefore) {
         stage.Save("effect", Effect());
         stage.Save("other", {});
         GraphicsQuality::Set(2, false);
-        stage.PutCamera({0, 1, -10}, {0, 1, 0});
+        stage.PutCamera({4, 2, -10}, {0, 1, 0});
         const auto car = std::make_shared<FakeCar>();
         car->Body = SceneObject::Create("car");
         car->Body->SetLocalPosition({1, 2, 3});
@@ -91,11 +95,11 @@ TEST(LogRunTest, LogsTheSameAsBefore) {
         // Some lines are logged only in each 300th frame.
         while (Time::FrameNumber() % 300 != 297) Frame::Run(0);
         const CaughtLog log;
-        FxManager::F5E28B5File("a", "effect", car, {2, 4, 1}, {}, {}, false);
+        FxManager::F5E28B5File("a", "effect", car, {2, 4, 1}, {}, {}, true);
         FxManager::SmokeOf(car);
         const auto fire = Drive::PortFire::Attach(car);
         fire->On = true;
-        stage.Play({350}, [](int) {});
+        stage.Play({2050}, [](int) {});
         std::string text = fmt::format("---- While effects play\n\n{}\n", fmt::join(log.Lines(), "\n"));
         for (const std::vector<std::string>& words : {std::vector<std::string>{"fx"},
                                                       {"fx", "scan"},
@@ -108,7 +112,7 @@ TEST(LogRunTest, LogsTheSameAsBefore) {
             const std::vector<std::string> lines = log.Lines();
             for (std::size_t i = before; i < lines.size(); ++i) text += lines[i] + '\n';
         }
-        EXPECT_TRUE(IsAsRecorded("effects/Log.txt", text, 0.011));
+        EXPECT_TRUE(IsAsRecorded("effects/Log.txt", text));
     });
 }
 

@@ -65,7 +65,7 @@ SceneNode Triangle(std::vector<StreamWriter> properties) {
     return {.Class = "ReTriList",
             .Properties = std::move(properties),
             .Body = Triangles({{0.25f, 0, 0}, {1, 0.5f, 0}, {0.5f, 0.25f, 2}},
-                              {{0.1f, 0.2f}, {0.9f, 0.3f}, {0.4f, 0.8f}}, {0, 1, 2})};
+                              {{0.1f, 0.2f}, {0.9f, 0.3f}, {0.4f, 0.8f}}, {0, 1, 2, 0, 2, 1, 0})};
 }
 
 SceneNode Meshes() {

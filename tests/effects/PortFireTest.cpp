@@ -112,6 +112,21 @@ TEST_F(PortFireTest, BurnsAsMuchWithManyShortFrames) {
     EXPECT_EQ(FlameCount(), 22);
 }
 
+TEST_F(PortFireTest, BurnsLessAtLowerGraphicsLevels) {
+    struct Case {
+        int GraphicsLevel, FlamesPerPipe;  // in 180 ms
+    };
+    for (const auto& [level, flames] : {Case{3, 22}, Case{2, 13}, Case{1, 10}}) {
+        World::GraphicsQuality::Set(level, false);
+        Fire->On = false;
+        Frame::Run(0.3);
+        Fire->On = true;
+        Frame::Run(0.01);
+        Frame::Run(0.1801);
+        EXPECT_EQ(FlameCount(), 2 * flames);
+    }
+}
+
 TEST_F(PortFireTest, DoesNotBurnAtTheLowestGraphicsLevelOrWithABoostWithoutFlames) {
     struct Case {
         int GraphicsLevel, BoostType;
