@@ -187,6 +187,31 @@ TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
     });
 }
 
+TEST_F(StartTest, OpensTheStoreThatTheServerNames) {
+    struct Case {
+        Device::Kind System;
+        const char* Store;
+        const char* Calls;
+    };
+    Settings::AppStorePage = "apple:";
+    Settings::TestFlightLink = "test:";
+    Settings::PackageAddress = "https://packages/";
+    for (const Case& c :
+         {Case{Device::Kind::Android, R"("direct","url":"https://packages/a.apk")",
+               "open https://packages/a.apk; "},
+          Case{Device::Kind::Android, R"("direct","url":"https://other/a.apk")", "open store:game; "},
+          Case{Device::Kind::Ios, R"("appstore")", "open apple:; "},
+          Case{Device::Kind::Ios, R"("testflight")", "open test:; "}})
+        InFreshProcess([&] {
+            Device::System = c.System;
+            Server.Updates.SetAppSection(fmt::format(R"("state":"required","min":50,"store":{})", c.Store));
+            Boot();
+            Await(GateScreen::IsShown);
+            Press("btn_primary");
+            EXPECT_EQ(FakeHost::Calls, c.Calls) << c.Store;
+        });
+}
+
 TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadedCodeFails) {
     for (const auto& [code, reason] : {std::pair(ByteBuffer{'n', 'o', 'n', 'e'}, "cannot load the module"),
                                        {Game, "the module has no Velmora.Main.GameMain"}})
