@@ -96,8 +96,8 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
                             ToBase64(Server.Updates.AnswerKey.Sign(response.Body)));
         });
         const std::string id = Server.Updates.PublishCode(Game, 42);
-        Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43)",
-                                     R"("sw":["a"])");
+        Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43,"channel":"beta")",
+                                     R"("sw":["a"],"startTimeoutSeconds":60,"data":{"ver":"9"})");
         Boot();
         Await(GateScreen::IsShown);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
@@ -109,6 +109,8 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         EXPECT_EQ(Logged.Count("the optional update box"), 1) << Logged;
         EXPECT_EQ(UpdateV2::RunningCode(), id);
         EXPECT_EQ(UpdateV2::Switches(), std::vector<std::string>{"a"});
+        EXPECT_EQ(UpdateV2::AppState() + UpdateV2::Channel() + UpdateV2::DataVersion(), "recommendedbeta9");
+        EXPECT_EQ(UpdateV2::StartTimeoutSeconds(), 60);
         EXPECT_EQ(UpdateV2::DeviceId().size(), 32u);
         EXPECT_TRUE(Files::Exists(Phone / "assets/cars.txt") || Files::FolderExists(Phone / "paks"));
 
@@ -155,6 +157,8 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});
         EXPECT_FALSE(SceneObject::Find("DataUnpack"));
         EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;
+        Press("btn_ghost");
+        EXPECT_TRUE(App::IsQuitting.exchange(false));
         Press("btn_primary");
         Await(GateScreen::IsShown);
         EXPECT_EQ(Logged.Count("the start check again"), 1);
@@ -225,6 +229,22 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadedCodeFails) {
             EXPECT_EQ(Logged.Count(fmt::format("v2: code {} not loaded: {}", id, reason)), 1) << Logged;
             EXPECT_EQ(Module::Loaded().size(), 1u);
         });
+}
+
+TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
+    InFreshProcess([this] {
+        Server.Updates.PublishCode(Game, 42);
+        Server.ChangeResponses([](const std::string& path, Demo::DataServer::Response& response) {
+            if (path.starts_with("/v2/code")) response.Status = 500;
+        });
+        Files::CreateFolders(Phone / "assets/code");  // earlier versions of the app kept game code there
+        Module::Load(Game);
+        Boot();
+        Await(GameRuns);
+        EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_NE(UpdateV2::Report().find(": the app's own code"), std::string::npos) << UpdateV2::Report();
+        EXPECT_FALSE(Files::FolderExists(Phone / "assets/code"));
+    });
 }
 
 TEST_F(StartTest, DoesNotRunCodeThatWasReplacedAfterTheCheck) {
