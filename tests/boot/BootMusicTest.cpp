@@ -75,6 +75,11 @@ TEST(BootMusicTest, FadesOutWhenTheGamesMusicStarts) {
         BeginSilentMusic();
         const auto source = SceneObject::Find("BootMusic")->Get<SoundSource>();
         EXPECT_FLOAT_EQ(source->Volume, 0.7f);
+        EXPECT_TRUE(source->Loops);
+        EXPECT_TRUE(Listener::Find());
+        Scenes::Load(Scenes::Add([] {}));  // as after the first download
+        Frame::Run(0.1);
+        EXPECT_TRUE(source && source->IsPlaying() && Listener::Find());
         SceneObject::Create("Bgm");
         Frame::Run(0.6);  // it looks for the game's music twice a second
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));

@@ -96,8 +96,8 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
                             ToBase64(Server.Updates.AnswerKey.Sign(response.Body)));
         });
         const std::string id = Server.Updates.PublishCode(Game, 42);
-        Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43)",
-                                     R"("sw":["a"])");
+        Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43,"channel":"beta")",
+                                     R"("sw":["a"],"startTimeoutSeconds":60,"data":{"ver":"9"})");
         Boot();
         Await(GateScreen::IsShown);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
@@ -109,6 +109,8 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         EXPECT_EQ(Logged.Count("the optional update box"), 1) << Logged;
         EXPECT_EQ(UpdateV2::RunningCode(), id);
         EXPECT_EQ(UpdateV2::Switches(), std::vector<std::string>{"a"});
+        EXPECT_EQ(UpdateV2::AppState() + UpdateV2::Channel() + UpdateV2::DataVersion(), "recommendedbeta9");
+        EXPECT_EQ(UpdateV2::StartTimeoutSeconds(), 60);
         EXPECT_EQ(UpdateV2::DeviceId().size(), 32u);
         EXPECT_TRUE(Files::Exists(Phone / "assets/cars.txt") || Files::FolderExists(Phone / "paks"));
 
@@ -155,6 +157,8 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         EXPECT_EQ(Server.TakeRequests(), std::vector<std::string>{"/v2/hello"});
         EXPECT_FALSE(SceneObject::Find("DataUnpack"));
         EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;
+        Press("btn_ghost");
+        EXPECT_TRUE(App::IsQuitting.exchange(false));
         Press("btn_primary");
         Await(GateScreen::IsShown);
         EXPECT_EQ(Logged.Count("the start check again"), 1);
@@ -187,6 +191,31 @@ TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
     });
 }
 
+TEST_F(StartTest, OpensTheStoreThatTheServerNames) {
+    struct Case {
+        Device::Kind System;
+        const char* Store;
+        const char* Calls;
+    };
+    Settings::AppStorePage = "apple:";
+    Settings::TestFlightLink = "test:";
+    Settings::PackageAddress = "https://packages/";
+    for (const Case& c :
+         {Case{Device::Kind::Android, R"("direct","url":"https://packages/a.apk")",
+               "open https://packages/a.apk; "},
+          Case{Device::Kind::Android, R"("direct","url":"https://other/a.apk")", "open store:game; "},
+          Case{Device::Kind::Ios, R"("appstore")", "open apple:; "},
+          Case{Device::Kind::Ios, R"("testflight")", "open test:; "}})
+        InFreshProcess([&] {
+            Device::System = c.System;
+            Server.Updates.SetAppSection(fmt::format(R"("state":"required","min":50,"store":{})", c.Store));
+            Boot();
+            Await(GateScreen::IsShown);
+            Press("btn_primary");
+            EXPECT_EQ(FakeHost::Calls, c.Calls) << c.Store;
+        });
+}
+
 TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadedCodeFails) {
     for (const auto& [code, reason] : {std::pair(ByteBuffer{'n', 'o', 'n', 'e'}, "cannot load the module"),
                                        {Game, "the module has no Velmora.Main.GameMain"}})
@@ -200,6 +229,22 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadedCodeFails) {
             EXPECT_EQ(Logged.Count(fmt::format("v2: code {} not loaded: {}", id, reason)), 1) << Logged;
             EXPECT_EQ(Module::Loaded().size(), 1u);
         });
+}
+
+TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
+    InFreshProcess([this] {
+        Server.Updates.PublishCode(Game, 42);
+        Server.ChangeResponses([](const std::string& path, Demo::DataServer::Response& response) {
+            if (path.starts_with("/v2/code")) response.Status = 500;
+        });
+        Files::CreateFolders(Phone / "assets/code");  // earlier versions of the app kept game code there
+        Module::Load(Game);
+        Boot();
+        Await(GameRuns);
+        EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_NE(UpdateV2::Report().find(": the app's own code"), std::string::npos) << UpdateV2::Report();
+        EXPECT_FALSE(Files::FolderExists(Phone / "assets/code"));
+    });
 }
 
 TEST_F(StartTest, DoesNotRunCodeThatWasReplacedAfterTheCheck) {

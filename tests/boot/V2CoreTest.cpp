@@ -24,16 +24,22 @@ TEST(V2CoreTest, WritesTheRequestAsOneLineOfJson) {
     Hello hello{.Platform = "Android",
                 .Build = 42,
                 .VersionName = "1.\"2\"\n",
-                .FailedCodes = std::vector<std::string>(40, "b"),
-                .DataHash = "not a hash",
+                .CurrentCode = "c1",
+                .PreviousCode = "c0",
+                .FailedCodes = {"f1", "f2"},
+                .DataHash = "0123456789abcdef",
+                .Variant = "astc",
+                .DeviceId = "d",
                 .Nonce = "n",
                 .IndexSeq = 7};
+    EXPECT_EQ(HelloJson(hello),
+              R"({"v":1,"p":"Android","b":42,"vn":"1.\"2\"\u000a","code":"c1","prev":"c0","bad":["f1","f2"],)"
+              R"("data":"0123456789abcdef","dv":"astc","dev":"d","n":"n","ix":7})");
+    hello.FailedCodes.assign(40, "f");
+    hello.DataHash = "not a hash";
     const std::string json = HelloJson(hello);
-    EXPECT_TRUE(json.starts_with(
-        R"({"v":1,"p":"Android","b":42,"vn":"1.\"2\"\u000a","code":"","prev":"","bad":["b",)"))
-        << json;
-    EXPECT_TRUE(json.ends_with(R"("b"],"data":"","dv":"","dev":"","n":"n","ix":7})")) << json;
-    EXPECT_EQ(std::ranges::count(json, 'b'), 32 + 2);
+    EXPECT_EQ(std::ranges::count(json, 'f'), 32);
+    EXPECT_NE(json.find(R"("data":"",)"), json.npos);
 }
 
 struct AnswerTest : testing::Test {
@@ -96,25 +102,38 @@ TEST_F(AnswerTest, TrustsOnlyAnswersSignedForThisRequest) {
 
 TEST_F(AnswerTest, ReadsAllSections) {
     const std::string sha(64, 'a');
-    EXPECT_EQ(
-        Read(fmt::format(
-            R"(,"app":{{"state":"required","min":50,"store":"play","text":5}},"sw":["a",1,"b"],)"
-            R"("code":{{"id":"0123456789abcdef","sha256":"{}","size":3}},"startTimeoutSeconds":15,)"
-            R"("index":{{"seq":4,"json":"e30="}},"maint":{{"on":true}},"dl":{{"firstTimeAlwaysAsk":false}})",
-            sha)),
+    ASSERT_EQ(
+        Read(
+            R"(,"app":{"state":"required","channel":"beta","title":"ti","text":"te","action":"store",)"
+            R"("store":"play","min":50,"rec":51,"newBuild":52,"url":"u","sha256":"h","size":53},)"
+            R"("code":{"id":"0123456789abcdef","sha256":")" +
+            sha +
+            R"(","group":"g","size":3},"index":{"seq":4,"json":"e30=","sig":"c2ln"},)"
+            R"("data":{"hash":"dh","ver":"dv"},"maint":{"on":true,"start":"ms","end":"me","text":"mt"},)"
+            R"("dl":{"askMobileDataMB":5,"firstTimeAlwaysAsk":false},"sw":["a",1,"b"],"startTimeoutSeconds":15)"),
         "");
-    ASSERT_TRUE(Got);
-    EXPECT_EQ(Got->AppState, "required");
-    EXPECT_EQ(Got->Min, 50);
-    EXPECT_EQ(Got->Text, "");
-    EXPECT_EQ(Got->Switches, (std::vector<std::string>{"a", "b"}));
-    EXPECT_EQ(Got->CodeSha256, sha);
-    EXPECT_EQ(Got->StartTimeoutSeconds, 15);
-    EXPECT_EQ(Got->IndexJson, (ByteBuffer{'{', '}'}));
-    EXPECT_TRUE(Got->MaintOn);
-    EXPECT_FALSE(Got->FirstTimeAlwaysAsk);
-    EXPECT_EQ(Got->AskMobileDataMB, 0);
+    const Answer& a = *Got;
+    EXPECT_EQ(a.KeyId, InUse.Public().Id);
+    EXPECT_EQ(a.Sig, InUse.Sign(a.Body));
+    const auto text = [](const ByteBuffer& bytes) { return std::string(bytes.begin(), bytes.end()); };
+    EXPECT_EQ(fmt::format("{} {} {}, until {}", *a.N, *a.P, a.B, (a.Exp - a.T).count()),
+              "n1 Android 42, until 3601");
+    EXPECT_EQ(fmt::format("{} {} {} {} {} {} {} {} {} {} {} {}", a.AppState, a.Channel, a.Title, a.Text,
+                          a.Action, a.Store, a.Min, a.Rec, a.NewBuild, a.Url, a.Sha256, a.Size),
+              "required beta ti te store play 50 51 52 u h 53");
+    EXPECT_EQ(fmt::format("{} {} {} {}", *a.CodeId, *a.CodeSha256, a.CodeGroup, a.CodeSize),
+              "0123456789abcdef " + sha + " g 3");
+    EXPECT_EQ(fmt::format("{} {} {}", a.IndexSeq, text(*a.IndexJson), text(*a.IndexSig)), "4 {} sig");
+    EXPECT_EQ(fmt::format("{} {} {} {} {} {}", a.DataHash, a.DataVer, a.MaintOn, a.MaintStart, a.MaintEnd,
+                          a.MaintText),
+              "dh dv true ms me mt");
+    EXPECT_EQ(fmt::format("{} {} {}", a.AskMobileDataMB, a.FirstTimeAlwaysAsk, a.StartTimeoutSeconds),
+              "5 false 15");
+    EXPECT_EQ(a.Switches, (std::vector<std::string>{"a", "b"}));
 
+    EXPECT_EQ(Read(R"(,"app":{"text":5},"dl":{})"), "");
+    EXPECT_EQ(Got->Text, "");
+    EXPECT_EQ(Got->AskMobileDataMB, 0);
     EXPECT_EQ(Read(R"(,"code":"x","startTimeoutSeconds":1801)"), "");
     EXPECT_EQ(Got->CodeId, std::nullopt);
     EXPECT_EQ(Got->StartTimeoutSeconds, 120);
