@@ -1,10 +1,13 @@
 // Tests of the small helpers in src/base/: text, numbers, threads, events and the log.
 #include <gtest/gtest.h>
+#include <pthread.h>
 
+#include <array>
 #include <cmath>
 #include <latch>
 #include <limits>
 #include <map>
+#include <mutex>
 #include <set>
 
 #include "base/ByteReader.h"
@@ -18,6 +21,7 @@
 #include "base/LogFile.h"
 #include "base/MadeAhead.h"
 #include "base/Numbers.h"
+#include "base/Queue.h"
 #include "base/Random.h"
 #include "base/ReadOnce.h"
 #include "base/Scan.h"
@@ -182,12 +186,23 @@ TEST(WorkerPool, StopWaitsForRunningTasksAndDropsTheOthers) {
 TEST(WorkerPool, RunOnThreadsWaitsForAllThreadsAndPassesAnErrorOn) {
     std::latch allRun(3);
     std::atomic<int> ended = 0;
+    std::mutex mutex;
+    std::set<std::string> names;
     const auto work = [&] {
+        EXPECT_TRUE(IsBackgroundThread());
+        char name[16];
+        pthread_getname_np(pthread_self(), name, sizeof name);
+        {
+            const std::scoped_lock lock(mutex);
+            names.insert(name);
+        }
         allRun.arrive_and_wait();
         if (++ended == 2) throw IoException("no");
     };
     EXPECT_THROW(RunOnThreads({{"A", 1, work}, {"B", 2, work}}), IoException);
     EXPECT_EQ(ended, 3);
+    EXPECT_EQ(names, (std::set<std::string>{"A0", "B0", "B1"}));
+    EXPECT_FALSE(IsBackgroundThread());
 }
 
 TEST(MadeAhead, MakesEachObjectOnceEvenIfManyThreadsAskForIt) {
@@ -289,7 +304,32 @@ TEST(Lifetime, EndsWhenTheLastReferenceIsReleased) {
     connection.reset();
     EXPECT_FALSE(observer.expired() || IsReady(ended));
     work.reset();
-    EXPECT_TRUE(observer.expired() && IsReady(ended));
+    ASSERT_TRUE(observer.expired() && IsReady(ended));
+    EXPECT_NO_THROW(ended.get());
+}
+
+TEST(Queue, PassesEachValueOnOnceAndInOrder) {
+    Queue<int> queue;
+    constexpr int each = 1000;
+    RunOnThreads({{"Push", 4, [&] {
+                       for (int i = 0; i < each; ++i) queue.Push(i);
+                   }}});
+    EXPECT_EQ(queue.Size(), 4u * each);
+    std::array<int, each> count{};
+    while (const auto value = queue.Pop()) {
+        const auto i = static_cast<std::size_t>(*value);
+        // A thread has pushed the number before this one earlier.
+        EXPECT_TRUE(i == 0 || count[i - 1] > count[i]);
+        ++count[i];
+    }
+    EXPECT_EQ(count[0], 4);
+    EXPECT_EQ(count[each - 1], 4);
+}
+
+TEST(Errors, HaveATextAndAName) {
+    EXPECT_EQ(MessageOf(std::make_exception_ptr(TimeoutException("late"))), "late");
+    EXPECT_EQ(MessageOf(std::make_exception_ptr(7)), "unknown error");
+    EXPECT_EQ(TypeNameOf(TimeoutException("late")), "TimeoutException");
 }
 
 TEST(Random, StaysWithinItsLimits) {
@@ -310,8 +350,10 @@ TEST(Random, StaysWithinItsLimits) {
     EXPECT_NE(key, ByteBuffer(32));
 }
 
-TEST(WorkerPool, AStopRequestEndsSleepUnlessStopped) {
+TEST(WorkerPool, SleepUnlessStoppedEndsInTimeOrAtAStopRequest) {
     const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(SleepUnlessStopped({}, std::chrono::milliseconds(20)));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(20));
     {
         auto thread = StartThread(
             "Sleeper", [](const std::stop_token& stop) { SleepUnlessStopped(stop, std::chrono::hours(1)); });

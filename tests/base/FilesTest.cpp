@@ -139,7 +139,7 @@ TEST(Files, ReplaceSurvivesALossOfPowerAtAnyMoment) {
 TEST(Files, RepeatsFailedReadsWithoutDelayingEveryFrame) {
     const Testing::TempFolder folder;
     Files::Replace(folder / "file", "x");
-    DiskFaults::FailReads(3);
+    DiskFaults::FailAllButChanges(folder.Path, 30);
     EXPECT_EQ(Files::ReadText(folder / "file"), "x");
     DiskFaults::FailReads(1 << 30);
     const auto readAll = [&] {

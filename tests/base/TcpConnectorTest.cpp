@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "base/Errors.h"
+#include "base/Futures.h"
 #include "base/IoThreads.h"
 #include "base/NetStream.h"
 #include "base/Spawn.h"
@@ -78,20 +79,24 @@ TEST(TcpConnector, ConnectsToLocalhostWithoutANetwork) {
         .get();
 }
 
-TEST(TcpConnector, AbortEndsAnAttemptWithItsReason) {
+TEST(TcpConnector, SaysWhyThereIsNoConnection) {
     const Testing::SilentServer silent;
-    const auto connector = TcpConnector::Make();
-    auto connecting = Spawn(IoThreads::Context().get_executor(),
-                            connector->Connect("127.0.0.1", static_cast<std::uint16_t>(silent.Port()),
-                                               TcpConnector::Addresses::V4),
-                            asio::use_future);
-    connector->Abort(asio::error::host_unreachable);
-    try {
-        connecting.get();
-        ADD_FAILURE();
-    } catch (const IoException& error) {
-        EXPECT_STREQ(error.what(), "No route to host");
-    }
+    const auto errorOf = [&](const char* host, asio::error_code abortReason) -> std::string {
+        const auto connector = TcpConnector::Make();
+        auto connecting = Spawn(
+            IoThreads::Context().get_executor(),
+            connector->Connect(host, static_cast<std::uint16_t>(silent.Port()), TcpConnector::Addresses::V4),
+            asio::use_future);
+        if (abortReason) connector->Abort(abortReason);
+        try {
+            connecting.get();
+            return "connected";
+        } catch (const IoException& error) {
+            return error.what();
+        }
+    };
+    EXPECT_EQ(errorOf("127.0.0.1", asio::error::host_unreachable), "No route to host");
+    EXPECT_EQ(errorOf("v6.test", {}), "Host not found (authoritative)");
 }
 
 TEST(IoThreadsDeathTest, WaitForRunsHandlersEvenAfterTheThreadsWereStopped) {
@@ -99,7 +104,9 @@ TEST(IoThreadsDeathTest, WaitForRunsHandlersEvenAfterTheThreadsWereStopped) {
         std::promise<void> done;
         IoThreads::Stop();
         asio::post(IoThreads::Context(), [&done] { done.set_value(); });
-        IoThreads::WaitFor(done.get_future().share());
+        const std::shared_future<void> isDone = done.get_future().share();
+        IoThreads::WaitFor(isDone);
+        EXPECT_TRUE(IsReady(isDone));
     });
 }
 
