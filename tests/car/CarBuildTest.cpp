@@ -68,6 +68,12 @@ TEST_F(CarBuildTest, HasTheObjectsThatGameLogicsFindByName) {
     ASSERT_EQ(driver.size(), 1u);
     EXPECT_FALSE(driver[0]->CastsShadow);
     EXPECT_EQ(driver[0]->MainMaterial()->Get("_Glossiness").Float(), 0.1f);
+
+    KqModel flatSeat;
+    flatSeat.Mounts = {{CarBuilder::Seat, {}}};
+    flatSeat.MountScales = {{2, 0, 2}};
+    CarBuilder::AddDriver(plain, flatSeat);
+    EXPECT_EQ(plain.Root->Child("driver")->LocalScale(), Vec3::One());  // instead of an invisible driver
     Destroy(plain.Root);
     Destroy(full.Root);
 }
@@ -333,7 +339,8 @@ TEST_F(CarBuildTest, PutsTheLampsImageWhereItsMeshExpectsIt) {
     EXPECT_EQ(PixelOf(*atlas, 511 - 256 - 63, 128), (Colour32{1, 2, 3, 4}));
     EXPECT_EQ(CarBuilder::LampAtlas(small, uv), atlas);
     EXPECT_EQ(CarBuilder::LampAtlas(large, uv), large);
-    EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {1, 1, 0}}), small);
+    EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {0.6f, 0, 0}}), small);
+    EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {0, 0.6f, 0}}), small);
     EXPECT_EQ(CarBuilder::LampAtlas(small, {{-3, 2, 0}, {-3, 2, 0}}), small);
 }
 

@@ -101,12 +101,13 @@ TEST_F(CarPartsTest, ReadsDoorTimesFromTheCarsFile) {
 
 TEST_F(CarPartsTest, TellsThePassengerDoorAndTheOpenDoors) {
     EXPECT_FALSE(CarParts::Of({}));
-    EXPECT_EQ(Parts->PassengerDoor(), -1);
     EXPECT_EQ(Parts->SetBoot(true), 0);
-    for (int i = 0; i < 2; ++i) Parts->AddFixedDoor(i);
-    EXPECT_EQ(Parts->PassengerDoor(), 1);
-    for (int i = 2; i < 10; ++i) Parts->AddFixedDoor(i);
-    EXPECT_EQ(Parts->PassengerDoor(), 3);
+    std::vector<int> passengerDoors;
+    for (int count = 0; count < 10; ++count) {
+        passengerDoors.push_back(Parts->PassengerDoor());
+        Parts->AddFixedDoor(count);
+    }
+    EXPECT_EQ(passengerDoors, (std::vector{-1, 0, 1, 1, 3, 3, 3, 3, 3, 3}));
     Parts->PassengerSet = 12;
     EXPECT_EQ(Parts->PassengerDoor(), 9);
     for (int i = 0; i < 10; ++i) Parts->SetDoor(i, true);
@@ -116,11 +117,12 @@ TEST_F(CarPartsTest, TellsThePassengerDoorAndTheOpenDoors) {
 }
 
 TEST_F(CarPartsTest, LetsTheRoofFinishItsMovementButNotTheHeadlights) {
-    const auto roof = Add(2, 0, 1);
-    const auto headlight = Add(4, 0, 1);
+    const auto roof = Add(2, 0, 2);
+    const auto headlight = Add(4, 0, 2);
     Parts->SetRoof(true);
     Parts->SetHead(true);
     Run(2);
+    EXPECT_NEAR(Angle(roof), 0.2f, 0.001f);
     Parts->SetRoof(false);
     Parts->SetHead(false);
     EXPECT_TRUE(Parts->RoofOpen());

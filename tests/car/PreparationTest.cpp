@@ -72,10 +72,10 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
         std::function<IsDone()> Prepare;
         std::function<bool()> Show;
     } things[] = {
-        {"car", [&] { return Done(look.Prepare("sedan", 0, true)); },
-         [&] { return bool(look.Build("sedan", 0, true).Root); }},
         {"coarse car", [] { return Done(CarBuilder::Prepare("roadster", 2, {}, 0)); },
          [] { return bool(CarBuilder::Build("roadster", {}, {}, 2).Root); }},
+        {"car", [&] { return Done(look.Prepare("sedan", 0, true)); },
+         [&] { return bool(look.Build("sedan", 0, true).Root); }},
         {"copied car", [] { return Done(CarBuilder::Prepare("roadster", 0, {}, 0)); },
          [] { return bool(CarCatalog::Clone("roadster", Colour::White(), {})); }},
         {"traffic", [] { return Done(CarBuilder::PrepareAi(9, 6, 5)); },
