@@ -140,6 +140,7 @@ TEST_F(BuiltCarsTest, ShowsWhatTheServerDescribes) {
                                        {-69, 11, 0, 13});
     const CarLook look = CarLook::FromBlock(block);
     const CarBuilder::Built car = look.Build("sedan", 0, true);
+    EXPECT_EQ(Logged.Count("lamp 3 'Siren': 2 mount(s)"), 1);
     const auto parts = CarParts::Of(car.Root);
     Frame::Run(0.1);  // so that the next frame has a known length
     parts->SetDoor(0, true);

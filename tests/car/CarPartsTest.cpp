@@ -2,6 +2,7 @@
 #include "car/building/CarParts.h"
 
 #include "audio/GameSound.h"
+#include "platform/assets/Resources.h"
 #include "tests/car/CarData.h"
 #include "tests/support/RunUntil.h"
 
@@ -135,6 +136,19 @@ TEST_F(CarPartsTest, LetsTheRoofFinishItsMovementButNotTheHeadlights) {
     EXPECT_FALSE(Parts->RoofOpen());
     Parts->SetAero(true);
     EXPECT_FALSE(Parts->AeroOn());  // The car has no wings.
+}
+
+TEST_F(CarPartsTest, OpensAllDoorsForDevelopersAfterTwoSeconds) {
+    Resources::Put("config", "-dooropen");
+    GameData::ReloadArgs();
+    const auto newCar = SceneObject::Create("new car", Car)->Add<CarParts>();
+    for (int i = 0; i < 3; ++i) newCar->AddFixedDoor(i);
+    Run(15);
+    EXPECT_EQ(newCar->DoorBits(-1), 0);
+    Run(10);
+    EXPECT_EQ(newCar->DoorBits(-1), 7);
+    Resources::Restore();
+    GameData::ReloadArgs();
 }
 
 TEST_F(CarPartsTest, PicksThePartsThatCanMove) {

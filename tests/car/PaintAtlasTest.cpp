@@ -67,13 +67,13 @@ TEST(PaintAtlas, ReducesOnlyMasksWhoseSizeIsAMultipleOfTheAtlas) {
     MainThread::Claim();
     constexpr std::size_t width = 1536;
     const auto large = Make<Texture2D>(width, width);
-    large->Pixels()[1] = {255, 90, 0, 8};
+    large->Pixels()[1] = {255, 90, 0, 17};
     large->Pixels()[width] = {255, 80, 17, 0};
     large->Pixels()[2 * width + 2] = {200, 0, 0, 0};
     large->Pixels()[3 * width] = {255, 255, 255, 255};  // belongs to another pixel of the mask
     const Pixels mask = PaintAtlas::MaskTo512(large);
     ASSERT_EQ(mask.size(), PaintAtlas::Size);
-    EXPECT_EQ(mask[0], (Colour32{78, 18, 1, 0}));
+    EXPECT_EQ(mask[0], (Colour32{78, 18, 1, 1}));
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(1024, 512)).empty());
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(768, 768)).empty());
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(256, 256)).empty());
