@@ -120,8 +120,7 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
     }
 }
 
-// Gives workers of the shared pool a task that lasts until End is called. The constructor waits until they
-// have started it.
+// Gives workers of the shared pool a task that lasts until End is called.
 class BusyWorkers {
   public:
     explicit BusyWorkers(unsigned count) : _started(count) {
@@ -130,8 +129,8 @@ class BusyWorkers {
                 _started.count_down();
                 ended.wait();
             });
-        _started.wait();
     }
+    void WaitUntilStarted() { _started.wait(); }
     void End() { _end.set_value(); }
 
   private:
@@ -141,22 +140,21 @@ class BusyWorkers {
 };
 
 TEST_F(PreparationTest, IsDoneWhenEverythingHasBeenRead) {
-    const unsigned allWorkers = std::max(2u, std::thread::hardware_concurrency());
-    BusyWorkers all(allWorkers);
-    const auto first = CarBuilder::Prepare("sedan", 0, {}, 0);
-    EXPECT_FALSE(first->Done());  // and does not wait for the workers
-    all.End();
-    EXPECT_TRUE(Testing::RunUntil([&] { return first->Done(); }, 0.01));
-    EXPECT_TRUE(CarBuilder::PngCache().contains("cars/sedan/sedan_base.png"));
-
-    // Now the images are in memory. A single worker finds the models that are needed, but nobody reads them.
-    BusyWorkers allButOne(allWorkers - 1);
-    const auto second = CarBuilder::Prepare("sedan", 0, {}, 0);
-    BusyWorkers lastOne(1);
-    EXPECT_FALSE(second->Done());
+    Destroy(CarBuilder::Build("sedan", {}, {}, 0).Root);  // Now the images are in memory, but not the models.
+    const unsigned workers = std::max(2u, std::thread::hardware_concurrency());
+    BusyWorkers allButOne(workers - 1), one(1);
+    allButOne.WaitUntilStarted();
+    one.WaitUntilStarted();
+    const auto preparation = CarBuilder::Prepare("sedan", 0, {}, 0);
+    BusyWorkers oneAgain(1);
+    EXPECT_FALSE(preparation->Done());  // and does not wait for the workers
+    // A single worker finds out which models are needed. Then it is busy again, so nobody reads them.
+    one.End();
+    oneAgain.WaitUntilStarted();
+    EXPECT_FALSE(preparation->Done());
     allButOne.End();
-    lastOne.End();
-    EXPECT_TRUE(Testing::RunUntil([&] { return second->Done(); }, 0.01));
+    oneAgain.End();
+    EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
 
     for (const auto images : {&CarBuilder::Prep::Decodes, &CarBuilder::Prep::Loads}) {
         CarBuilder::Prep other;
@@ -168,6 +166,7 @@ TEST_F(PreparationTest, IsDoneWhenEverythingHasBeenRead) {
         EXPECT_FALSE(other.Done());
         models.set_value();
         EXPECT_TRUE(other.Done());
+        EXPECT_TRUE(CarBuilder::PngCache().contains("plates/gold.png"));
     }
 }
 
