@@ -151,7 +151,9 @@ TEST_F(AiBakedCarsTest, MakesOneModelForAllCarsWithTheSameFile) {
     EXPECT_EQ(Logged.Last(), "ai cars: huge: 1 pictures of 16384 x 16384");
     EXPECT_FALSE(make(AiBakedCars::RowOf(75)));
     EXPECT_EQ(Logged.Last(), "ai cars: levels: 3 levels for 2 x 2");
-    EXPECT_EQ(make(AiBakedCars::RowOf(76))->Body->Get("_PartArr").Texture->GetShape(), Texture::Shape());
+    const auto noParts = make(AiBakedCars::RowOf(76))->Body->Get("_PartArr").Texture;
+    EXPECT_EQ(noParts->GetShape(), Texture::Shape());
+    EXPECT_EQ(noParts->Filter, FilterMode::Point);
     EXPECT_FALSE(make(AiBakedCars::RowOf(74)));
     EXPECT_TRUE(AiBakedCars::Built(*AiBakedCars::RowOf(74)));
 

@@ -117,8 +117,8 @@ ByteBuffer BlockWith(const std::vector<std::uint32_t>& items, const std::vector<
 std::string TextOf(const std::optional<CarInfo::Paint>& paint) {
     if (!paint) return "none";
     const Colour& c = paint->Color;
-    return fmt::format("{} ({}), type {}, {:.3f} {:.3f} {:.3f}, gloss {:.3f}", paint->Id, paint->Name,
-                       paint->Type, c.R, c.G, c.B, paint->Gloss);
+    return fmt::format("{} ({}), type {}, {:.3f} {:.3f} {:.3f} {}, gloss {:.3f}", paint->Id, paint->Name,
+                       paint->Type, c.R, c.G, c.B, c.A, paint->Gloss);
 }
 
 std::string TextOf(const CarLook& look) {
@@ -132,14 +132,15 @@ std::string TextOf(const CarLook& look) {
 
 // The car of a player, with all kinds of items, and with everything open.
 TEST_F(BuiltCarsTest, ShowsWhatTheServerDescribes) {
-    // The slots 20 to 23 are for decals, and 24 to 26 for paints. Option 64 is the second paint of the second
-    // decal.
+    // The slots 20 to 23 are for decals, and 24 to 26 for paints. The options 69 to 71 are the paints of the
+    // last decal, which keeps its own second paint.
     const ByteBuffer block = BlockWith({102, 20,  104, 0,   105, 106, 107, 108, 109, 110,  //
                                         111, 112, 113, 114, 50,  0,   0,   0,   0,   0,    //
-                                        0,   31,  0,   32,  10,  11,  13},
-                                       {-64, 11});
+                                        32,  0,   0,   31,  10,  11,  13},
+                                       {-69, 11, 0, 13});
     const CarLook look = CarLook::FromBlock(block);
     const CarBuilder::Built car = look.Build("sedan", 0, true);
+    EXPECT_EQ(Logged.Count("lamp 3 'Siren': 2 mount(s)"), 1);
     const auto parts = CarParts::Of(car.Root);
     Frame::Run(0.1);  // so that the next frame has a known length
     parts->SetDoor(0, true);

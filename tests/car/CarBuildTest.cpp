@@ -68,6 +68,14 @@ TEST_F(CarBuildTest, HasTheObjectsThatGameLogicsFindByName) {
     ASSERT_EQ(driver.size(), 1u);
     EXPECT_FALSE(driver[0]->CastsShadow);
     EXPECT_EQ(driver[0]->MainMaterial()->Get("_Glossiness").Float(), 0.1f);
+
+    CarBuilder::AddDriver(plain, KqModel());  // The car has no seat.
+    EXPECT_FALSE(plain.Root->Child("driver"));
+    KqModel flatSeat;
+    flatSeat.Mounts = {{CarBuilder::Seat, {}}};
+    flatSeat.MountScales = {{2, 0, 2}};
+    CarBuilder::AddDriver(plain, flatSeat);
+    EXPECT_EQ(plain.Root->Child("driver")->LocalScale(), Vec3::One());  // instead of an invisible driver
     Destroy(plain.Root);
     Destroy(full.Root);
 }
@@ -97,8 +105,6 @@ TEST_F(CarBuildTest, GivesEachSubmeshItsMaterial) {
     EXPECT_EQ(paint->Width(), 1);
     EXPECT_EQ(paint->Pixels()[0], (Colour32{255, 0, 0, 255}));
     EXPECT_EQ(paint->UploadCount(), 1);
-    car.Root->SurviveLoads();
-    Scenes::Load(Scenes::Add([] {}));  // Another scene begins, for example after the loading screen.
     EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }, 0.01));
     EXPECT_EQ(paint->UploadCount(), 2);
     constexpr Colour32 stripe{255, 255, 255, 178};
@@ -124,6 +130,24 @@ TEST_F(CarBuildTest, KeepsThePlainColourIfThePaintCannotBeComposed) {
     CarBuilder::ComposeLater("bus", paint, []() -> Pixels { throw InvalidOperationException("no memory"); });
     EXPECT_TRUE(Testing::RunUntil([&] { return Logged.Count("build bus: atlas failed: no memory") == 1; }));
     EXPECT_EQ(paint->Width(), 1);
+}
+
+TEST_F(CarBuildTest, ShowsAPaintThatIsFinishedInTheNextScene) {
+    std::promise<void> hasEnded, hasNextScene;
+    CarBuilder::ComposeLater("scrapped car", Make<Texture2D>(1, 1), [&hasEnded] {
+        hasEnded.set_value();
+        return Pixels(PaintAtlas::Size);
+    });
+    const auto paint = Make<Texture2D>(1, 1);
+    CarBuilder::ComposeLater("taxi", paint, [&] {
+        hasEnded.get_future().wait();
+        hasNextScene.get_future().wait();
+        return Pixels(PaintAtlas::Size);
+    });
+    Scenes::Load(Scenes::Add([] {}));
+    Frame::Run(0.1);
+    hasNextScene.set_value();
+    EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }));
 }
 
 TEST_F(CarBuildTest, TakesMissingMountsAndPartsFromTheFinestModels) {
@@ -190,6 +214,7 @@ TEST_F(CarBuildTest, TakesStandardWheelsIfTheDiskCannotReadTheOthersRightNow) {
     EXPECT_NE(standard, star);
     Demo::DiskFaults::FailAllButChanges(GameData::Path("wheels/pack"), 60'000);
     EXPECT_EQ(verticesOfWheel(6), standard);
+    EXPECT_EQ(Logged.Count("wheel 6: "), 1);
     Demo::DiskFaults::FailAllButChanges("", 0);
     EXPECT_EQ(verticesOfWheel(6), star);
 }
@@ -333,7 +358,8 @@ TEST_F(CarBuildTest, PutsTheLampsImageWhereItsMeshExpectsIt) {
     EXPECT_EQ(PixelOf(*atlas, 511 - 256 - 63, 128), (Colour32{1, 2, 3, 4}));
     EXPECT_EQ(CarBuilder::LampAtlas(small, uv), atlas);
     EXPECT_EQ(CarBuilder::LampAtlas(large, uv), large);
-    EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {1, 1, 0}}), small);
+    EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {0.6f, 0, 0}}), small);
+    EXPECT_EQ(CarBuilder::LampAtlas(small, {{0, 0, 0}, {0, 0.6f, 0}}), small);
     EXPECT_EQ(CarBuilder::LampAtlas(small, {{-3, 2, 0}, {-3, 2, 0}}), small);
 }
 

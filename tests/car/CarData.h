@@ -43,7 +43,7 @@ struct CarTest : testing::Test {
         Demo::WriteCars(Data->Path);
         World::GameData::SetRoot(Data->Path);
         WriteSmallCar();
-        Put("cars.txt", Files::ReadText(*Data / "cars.txt") + "9\tsedan\tSedan\tno class\n");
+        Put("cars.txt", Files::ReadText(*Data / "cars.txt") + "9\tsedan\tSedan\n10\tsedan\tTaxi\tno class\n");
         Put("paint_ids.txt", "4 0 256 0 0 0 wrong\n" + Files::ReadText(*Data / "paint_ids.txt"));
         // The fields are item, kind and value. The kinds are paints (101), wheels (103), decals (115), neon
         // lights (126), and a kind for each part folder. The items from 102 on are one of each kind.
@@ -94,8 +94,8 @@ struct CarTest : testing::Test {
             "<part id='5' name='a' mesh='star' tex='missing'/>");
         Put("decals/list.xml",
             "<part id='0' name='Star' tex='star'/><part id='4' name='a' tex='SMALL'/>"
-            "<part id='5' name='Flash' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>"
-            "<part id='7' name=' Stripes ' tex='STRIPES'/><part id='8' name='Star' tex='star'/>");
+            "<part id='5' name='Bolt' tex='FLASH'/><part id='6' name='Loud' tex='FLASH'/>"
+            "<part id='7' name=' Lines ' tex='STRIPES'/><part id='8' name='Star' tex='star'/>");
         Put("plates/list.xml",
             "<part id='0' name='Plain' tex='plain'/><part id='7' name='Gold' tex='gold'/>");
         Put("glass/list.xml", "<part id='0' name='Dark' tex='Dark'/><part id='2' name='a' tex=' Blue '/>");

@@ -117,10 +117,12 @@ TEST_F(CarLookTest, AddsItemsToACopy) {
 }
 
 TEST_F(CarLookTest, ReadsTheCatalogueAndTheInfoFiles) {
-    ASSERT_EQ(CarCatalog::All().size(), 2u);
+    ASSERT_EQ(CarCatalog::All().size(), 3u);
     EXPECT_EQ(CarCatalog::ById(7)->Class, 2);
     EXPECT_EQ(CarCatalog::ById(7)->Name, "Roadster");
-    EXPECT_EQ(CarCatalog::ById(9)->Class, 0);  // The file has a word in place of the class.
+    EXPECT_EQ(CarCatalog::ById(9)->Class, 0);   // The file has no class for this car,
+    EXPECT_EQ(CarCatalog::ById(10)->Class, 0);  // and here a word instead of a number.
+    EXPECT_EQ(CarCatalog::IndexOf("sedan"), 1);
     EXPECT_FALSE(CarCatalog::ById(8));
     EXPECT_EQ(CarCatalog::IndexOf("roadster"), 0);
     EXPECT_EQ(CarCatalog::IndexOf("Roadster"), -1);

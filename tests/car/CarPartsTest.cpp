@@ -2,6 +2,7 @@
 #include "car/building/CarParts.h"
 
 #include "audio/GameSound.h"
+#include "platform/assets/Resources.h"
 #include "tests/car/CarData.h"
 #include "tests/support/RunUntil.h"
 
@@ -101,12 +102,13 @@ TEST_F(CarPartsTest, ReadsDoorTimesFromTheCarsFile) {
 
 TEST_F(CarPartsTest, TellsThePassengerDoorAndTheOpenDoors) {
     EXPECT_FALSE(CarParts::Of({}));
-    EXPECT_EQ(Parts->PassengerDoor(), -1);
     EXPECT_EQ(Parts->SetBoot(true), 0);
-    for (int i = 0; i < 2; ++i) Parts->AddFixedDoor(i);
-    EXPECT_EQ(Parts->PassengerDoor(), 1);
-    for (int i = 2; i < 10; ++i) Parts->AddFixedDoor(i);
-    EXPECT_EQ(Parts->PassengerDoor(), 3);
+    std::vector<int> passengerDoors;
+    for (int count = 0; count < 10; ++count) {
+        passengerDoors.push_back(Parts->PassengerDoor());
+        Parts->AddFixedDoor(count);
+    }
+    EXPECT_EQ(passengerDoors, (std::vector{-1, 0, 1, 1, 3, 3, 3, 3, 3, 3}));
     Parts->PassengerSet = 12;
     EXPECT_EQ(Parts->PassengerDoor(), 9);
     for (int i = 0; i < 10; ++i) Parts->SetDoor(i, true);
@@ -116,11 +118,12 @@ TEST_F(CarPartsTest, TellsThePassengerDoorAndTheOpenDoors) {
 }
 
 TEST_F(CarPartsTest, LetsTheRoofFinishItsMovementButNotTheHeadlights) {
-    const auto roof = Add(2, 0, 1);
-    const auto headlight = Add(4, 0, 1);
+    const auto roof = Add(2, 0, 2);
+    const auto headlight = Add(4, 0, 2);
     Parts->SetRoof(true);
     Parts->SetHead(true);
     Run(2);
+    EXPECT_NEAR(Angle(roof), 0.2f, 0.001f);
     Parts->SetRoof(false);
     Parts->SetHead(false);
     EXPECT_TRUE(Parts->RoofOpen());
@@ -133,6 +136,19 @@ TEST_F(CarPartsTest, LetsTheRoofFinishItsMovementButNotTheHeadlights) {
     EXPECT_FALSE(Parts->RoofOpen());
     Parts->SetAero(true);
     EXPECT_FALSE(Parts->AeroOn());  // The car has no wings.
+}
+
+TEST_F(CarPartsTest, OpensAllDoorsForDevelopersAfterTwoSeconds) {
+    Resources::Put("config", "-dooropen");
+    GameData::ReloadArgs();
+    const auto newCar = SceneObject::Create("new car", Car)->Add<CarParts>();
+    for (int i = 0; i < 3; ++i) newCar->AddFixedDoor(i);
+    Run(15);
+    EXPECT_EQ(newCar->DoorBits(-1), 0);
+    Run(10);
+    EXPECT_EQ(newCar->DoorBits(-1), 7);
+    Resources::Restore();
+    GameData::ReloadArgs();
 }
 
 TEST_F(CarPartsTest, PicksThePartsThatCanMove) {

@@ -1,5 +1,6 @@
 #include "car/DrivenCar.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -8,6 +9,8 @@
 #include "physics/runtime/layout/Routines.h"
 #include "platform/Frame.h"
 #include "standins/files/CarImages.h"
+#include "tests/support/Recorded.h"
+#include "tests/support/SceneText.h"
 
 namespace Velmora::World {
 namespace {
@@ -68,6 +71,41 @@ TEST_P(DrivenCarTest, StandsOnTheGroundAndRollsAndSteersItsWheels) {
         // Only the front wheels are turned to the left.
         EXPECT_EQ(Dot(wheel->Right(), body->Forward()) > 0.02f, isFront);
     }
+    Destroy(body);
+}
+
+// Drives over a ramp, with a frame rate that does not match the ticks of the physics.
+TEST(DrivenCar, MovesAsRecorded) {
+    const Demo::CarImages images = Demo::MakeCarImages();
+    FieldTriangles field;
+    Demo::AddGround(field.Grid, true);
+    field.SetFrame({}, {20, -60, 0}, 0.25f);
+    Exact::CarPhysics physics(images.World, images.Pages, field.Grid);
+    physics.Apply(Demo::MakeCarSpec());
+    const auto body = SceneObject::Create("car");
+    std::vector<Ref<SceneObject>> wheels;
+    for (const float x : {-0.8f, 0.8f})
+        for (const float z : {-1.3f, 1.3f}) {
+            wheels.push_back(SceneObject::Create(fmt::format("wheel {} {}", x, z), body));
+            wheels.back()->SetLocalPosition({x, 0.33f, z});
+        }
+    DrivenCar car(physics, field, body, wheels, DrivenCar::Nose::AtMinusZ);
+
+    constexpr double frameSeconds = 0.016;
+    Frame::Run(frameSeconds);  // so that the next frame has a known length
+    std::string text;
+    for (int frame = 0; frame <= 500; ++frame) {
+        const double time = frame * frameSeconds;
+        physics.SetThrottle(time < 5 ? 1 : 0);
+        physics.SetSteer(time > 1.5 && time < 2 ? 0.4f : 0);
+        while (physics.TickCount() < std::lround(100 * time)) physics.Tick();
+        Frame::Run(frameSeconds);
+        car.FollowPhysics();
+        if (frame % 50 != 0) continue;
+        text += fmt::format("after {:.2f} s: {}\n", time, Testing::DescribePlace(*body));
+        for (const auto& wheel : wheels) text += "  " + Testing::DescribePlace(*wheel) + "\n";
+    }
+    EXPECT_TRUE(Testing::IsAsRecorded("car/Drive.txt", text, Testing::SceneTolerance));
     Destroy(body);
 }
 

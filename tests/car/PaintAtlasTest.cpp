@@ -38,6 +38,11 @@ TEST(PaintAtlas, MixesPaintsAndDecals) {
     EXPECT_EQ(
         ColourOf({255, 0, 0, 255}, {white, white, white}, {decal({0, 255, 0, 0}, {{white, red, white}})}),
         (Colour32{255, 0, 0, 178}));
+    // The weight of its paints is at most 1, so that nothing remains of the colour below.
+    const Colour darkRed{0.2f, 0, 0, 1}, blue{0, 0, 1, 1};
+    EXPECT_EQ(ColourOf({255, 0, 0, 255}, {blue, white, white},
+                       {decal({255, 255, 0, 0}, {{darkRed, darkRed, white}})}),
+              (Colour32{102, 0, 0, 178}));
 }
 
 TEST(PaintAtlas, PastesImagesWithinItsEdges) {
@@ -60,12 +65,15 @@ TEST(PaintAtlas, PastesImagesWithinItsEdges) {
 
 TEST(PaintAtlas, ReducesOnlyMasksWhoseSizeIsAMultipleOfTheAtlas) {
     MainThread::Claim();
-    const auto large = Make<Texture2D>(1024, 1024);
-    large->Pixels()[1] = {255, 3, 100, 40};
-    large->Pixels()[1024] = {255, 2, 101, 41};
+    constexpr std::size_t width = 1536;
+    const auto large = Make<Texture2D>(width, width);
+    large->Pixels()[1] = {255, 90, 0, 17};
+    large->Pixels()[width] = {255, 80, 17, 0};
+    large->Pixels()[2 * width + 2] = {200, 0, 0, 0};
+    large->Pixels()[3 * width] = {255, 255, 255, 255};  // belongs to another pixel of the mask
     const Pixels mask = PaintAtlas::MaskTo512(large);
     ASSERT_EQ(mask.size(), PaintAtlas::Size);
-    EXPECT_EQ(mask[0], (Colour32{127, 1, 50, 20}));
+    EXPECT_EQ(mask[0], (Colour32{78, 18, 1, 1}));
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(1024, 512)).empty());
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(768, 768)).empty());
     EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(256, 256)).empty());

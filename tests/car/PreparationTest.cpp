@@ -1,6 +1,8 @@
 // Tests that the game shows prepared things without waiting for the disk.
 #include <filesystem>
 #include <functional>
+#include <latch>
+#include <thread>
 
 #include "base/Futures.h"
 #include "base/WorkerPool.h"
@@ -72,14 +74,14 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
         std::function<IsDone()> Prepare;
         std::function<bool()> Show;
     } things[] = {
-        {"car", [&] { return Done(look.Prepare("sedan", 0, true)); },
-         [&] { return bool(look.Build("sedan", 0, true).Root); }},
+        {"traffic", [] { return Done(CarBuilder::PrepareAi(9, 5, 5)); },  // Wheel 5 has no image.
+         [] { return CarBuilder::BuildAi(9, {}, {}, {}, 1, 5, 5).has_value(); }},
         {"coarse car", [] { return Done(CarBuilder::Prepare("roadster", 2, {}, 0)); },
          [] { return bool(CarBuilder::Build("roadster", {}, {}, 2).Root); }},
+        {"car", [&] { return Done(look.Prepare("sedan", 0, true)); },
+         [&] { return bool(look.Build("sedan", 0, true).Root); }},
         {"copied car", [] { return Done(CarBuilder::Prepare("roadster", 0, {}, 0)); },
          [] { return bool(CarCatalog::Clone("roadster", Colour::White(), {})); }},
-        {"traffic", [] { return Done(CarBuilder::PrepareAi(9, 6, 5)); },
-         [] { return CarBuilder::BuildAi(9, {}, {}, {}, 1, 6, 5).has_value(); }},
         {"blue flames", [] { return Done(Drive::PortFire::Prepare(5)); },
          [] { return Drive::PortFire::Attach({})->SetBoostType(5), true; }},
         {"flames", [] { return Done(Drive::PortFire::Prepare(0)); },
@@ -118,16 +120,41 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
     }
 }
 
+// Gives workers of the shared pool a task that lasts until End is called.
+class BusyWorkers {
+  public:
+    explicit BusyWorkers(unsigned count) : _started(count) {
+        for (unsigned i = 0; i < count; ++i)
+            WorkerPool::Shared().Run([this, ended = _ended] {
+                _started.count_down();
+                ended.wait();
+            });
+    }
+    void WaitUntilStarted() { _started.wait(); }
+    void End() { _end.set_value(); }
+
+  private:
+    std::latch _started;
+    std::promise<void> _end;
+    const std::shared_future<void> _ended = _end.get_future();
+};
+
 TEST_F(PreparationTest, IsDoneWhenEverythingHasBeenRead) {
-    // While all workers are busy, a call of Done must not wait for them.
-    std::promise<void> end;
-    const std::shared_future<void> ended = end.get_future();
-    for (int i = 0; i < 256; ++i) WorkerPool::Shared().Run([ended] { ended.wait(); });
+    Destroy(CarBuilder::Build("sedan", {}, {}, 0).Root);  // Now the images are in memory, but not the models.
+    const unsigned workers = std::max(2u, std::thread::hardware_concurrency());
+    BusyWorkers allButOne(workers - 1), one(1);
+    allButOne.WaitUntilStarted();
+    one.WaitUntilStarted();
     const auto preparation = CarBuilder::Prepare("sedan", 0, {}, 0);
+    BusyWorkers oneAgain(1);
+    EXPECT_FALSE(preparation->Done());  // and does not wait for the workers
+    // A single worker finds out which models are needed. Then it is busy again, so nobody reads them.
+    one.End();
+    oneAgain.WaitUntilStarted();
     EXPECT_FALSE(preparation->Done());
-    end.set_value();
+    allButOne.End();
+    oneAgain.End();
     EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
-    EXPECT_TRUE(CarBuilder::PngCache().contains("cars/sedan/sedan_base.png"));
 
     for (const auto images : {&CarBuilder::Prep::Decodes, &CarBuilder::Prep::Loads}) {
         CarBuilder::Prep other;
@@ -139,6 +166,7 @@ TEST_F(PreparationTest, IsDoneWhenEverythingHasBeenRead) {
         EXPECT_FALSE(other.Done());
         models.set_value();
         EXPECT_TRUE(other.Done());
+        EXPECT_TRUE(CarBuilder::PngCache().contains("plates/gold.png"));
     }
 }
 

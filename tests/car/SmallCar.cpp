@@ -107,9 +107,10 @@ void WriteBody() {
     AddMount(coarsest, Lamp, {0, 0.3f, 1.5f});
     AddMount(coarsest, Pipe, {0.5f, 2.2f, 0.2f}, {1, 0.6f, 2});
     AddMount(coarsest, Pipe, {-0.5f, 2.2f, 0.2f}, {1, 0, 2});
-    AddMount(coarsest, Seat, {0.4f, 0.1f, 0.35f}, {1.1f, 1.2f, 1.3f});
+    AddMount(coarsest, Seat, {0.4f, 0.1f, 0.35f}, {0.8f, 0.9f, 0.7f});
     AddMount(coarsest, Lamp, {0, 0.9f, 1.5f});
     Put("cars/sedan/body_2.0m", coarsest);
+    Put("cars/sedan/body_3.0m", ModelOf({{Window}}, {}));  // too coarse for everything in the tests
 
     Put("carinfo/sedan.xml", "<car><paint>3</paint><passengerdoor>0</passengerdoor></car>");
     Put("cars/sedan/dooropen/default.xml", "<doorani door='0' start='250' open='1000' close='500'/>");
@@ -119,6 +120,7 @@ void WriteParts() {
     const std::string dir = "cars/sedan/";
     Put(dir + "frontbumper/list.xml",
         "<part id='0' name='Plain' mesh='plain' tex='plain'/>"
+        "<part id='1' name='a' mesh='sport' tex='sport'/>"
         "<part id='3' name='Sport' mesh='sport' tex='sport'/>");
     Put(dir + "frontbumper/plain_0.0m", ModelOf({{OwnImage}}, {0.1f, -2.1f, 0.2f}));
     Put(dir + "frontbumper/sport_0.0m",
@@ -156,6 +158,7 @@ void WriteAddOns() {
     KqModel wheel = ModelOf({{OwnImage}, {Painted}}, {0.1f, 0, -0.3f});
     wheel.BoundsMax = {0, 0, 0.25f};
     Put("wheels/pack/star_2.0m", wheel);
+    for (const char* name : {"wheels/pack/star_3.0m", "lamps/siren_3.0m"}) Put(name, ModelOf({{Window}}, {}));
     PutPlainImage("wheels/pack/star.png", 128, 128, 90);
     Put("lamps/siren_2.0m", ModelOf({{OwnImage}}, {0.2f, 0, 0.1f}));
     PutPlainImage("lamps/siren.png", 64, 64, 130);
@@ -175,9 +178,10 @@ void WriteAddOns() {
         return Colour32{amount(1), amount(2), amount(3), 0};
     });
     PutPlainImage("decals/small.png", 256, 256, 140);
-    Put("decals/stripes.xml",
+    Put("decals/lines.xml",
         "<custom> yes</custom>"
         "<color0>255 1 2 3</color0><color1>255 4 5 6</color1><color2>255 7 8 9</color2>");
+    Put("decals/stripes.xml", "<custom>no</custom>");  // counts only for a decal without a file for its name
     PutImage("decals/star.png", 512, 512, [isDecal](int x, int y) {
         const auto alpha = static_cast<std::uint8_t>(y < 224 ? 255 : 128);
         return isDecal(x, y, 5) ? Colour32{120, 121, 122, alpha} : Colour32{0, 0, 0, 0};

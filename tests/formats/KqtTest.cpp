@@ -52,6 +52,12 @@ TEST_F(KqtTest, ReadsTexturesWithAllTheirMipLevels) {
     EXPECT_EQ(texture->Filter, FilterMode::Trilinear);
     EXPECT_EQ(texture->Anisotropy, 4);
     EXPECT_EQ(texture->UploadCount(), 1);
+
+    const ByteBuffer pixel =
+        StreamWriter()('K', 'Q', 'T', '1', std::uint16_t{1}, std::uint16_t{1}, 48)(std::uint8_t{1})
+            .Zeros(16)
+            .Bytes;
+    EXPECT_TRUE(Kqt::ReadHeader(pixel));
 }
 
 TEST_F(KqtTest, RejectsDamagedFiles) {

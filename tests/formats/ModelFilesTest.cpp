@@ -96,7 +96,7 @@ StreamWriter& AddController(StreamWriter& w, const StreamWriter& rotation) {
 StreamWriter Angles(u32 keyTypeOfX) {
     StreamWriter w;
     Unused(w.Inline(7)(u32{4}, u32{5}), 20);
-    w(keyTypeOfX, u32{2})(0, 0.0f)(500, 2.0f);
+    w(keyTypeOfX, u32{2})(0, 0.0f)(400, 2.0f);
     Unused(Unused(w(u32{0}, u32{2})(250, 8.0f), 8)(500, 4.0f), 8);
     return w(u32{3}, u32{0});  // no keys for the z axis
 }
@@ -124,7 +124,7 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
 
     w(u16{2});
     const auto submesh = [&w](int material, int slot, int part, int count, int firstVertex, int firstIndex) {
-        w(static_cast<u16>(material | slot << 8), static_cast<u16>(part | 0xEE00), u16{3},
+        w(static_cast<u16>(material | slot << 8), static_cast<u16>(part | 0xFF00), u16{3},
           static_cast<u16>(count));
         Unused(Unused(w, 2)(static_cast<u16>(firstVertex)), 14)(static_cast<u16>(firstIndex));
     };
@@ -145,7 +145,10 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
 TEST(KqModel, IsReadAndTurnedIntoMeshes) {
     Platform::MainThread::Claim();
     KqModel model = KqModel::Load(Car());
-    std::string text = TextOf(model);
+    std::string text = TextOf(model) + "\n";
+    for (const float time : {-1.0f, 0.125f, 0.45f, 9.0f})
+        text += fmt::format("door 0 after {} s: angles {}\n", time, TextOf(model.Parts[0].At(time)));
+    text += "door 1, which has no keys: angles " + TextOf(model.Parts[1].At(1)) + "\n";
     text += "\nthe whole car: " + TextOf(*MeshBuild::FromModel(model));
     text += "\nwithout doors: " + TextOf(*MeshBuild::FromModel(model, false, -1));
     text += "\nonly door 0: " + TextOf(*MeshBuild::FromModel(model, true, 0));
@@ -153,12 +156,6 @@ TEST(KqModel, IsReadAndTurnedIntoMeshes) {
     model.Submeshes.clear();
     text += "\nwithout normals and submeshes: " + TextOf(*MeshBuild::FromModel(model, true, 0));
     EXPECT_TRUE(Testing::IsAsRecorded("formats/CarModel.txt", text, 0.001));
-
-    const KqModel::Part& door = model.Parts[0];
-    EXPECT_EQ(door.At(-1), (Vec3{0, 8, 0}));
-    EXPECT_EQ(door.At(0.375f), (Vec3{1.5f, 6, 0}));
-    EXPECT_EQ(door.At(9), (Vec3{2, 4, 0}));
-    EXPECT_EQ(model.Parts[1].At(1), Vec3());  // has no keys
 }
 
 TEST(KqModel, NamesTheFaultOfAnUnknownOrDamagedFile) {
@@ -234,7 +231,7 @@ TEST(ObjectStream, KnowsTheSizesOfKeysAndLimitsNesting) {
 TEST(KqfTile, ReadsSurfacesAndTurnsThemIntoMeshes) {
     Platform::MainThread::Claim();
     StreamWriter w;
-    w('K', 'Q', 'F', '1', 3);
+    w('K', 'Q', 'F', '1', 4);
     w.ShortText("ถนน").ShortText("")(u8{0}, 1).Zeros(28)(2, 0, 0);  // without a triangle, so it is skipped
     // Adds a surface with a triangle and an index too many. Its first texture coordinates end at `uv0`, the
     // second ones at `uv1`.
@@ -246,8 +243,9 @@ TEST(KqfTile, ReadsSurfacesAndTurnsThemIntoMeshes) {
         }
         w(4, 0, 1, 2, 7);
     };
-    addSurface("wall", "light", 1, 1, 3);  // contains the coordinates of the light map first
+    addSurface("wall", "light", 1, 1, 1.2f);  // contains the coordinates of the light map first
     addSurface("road", "", 0, 3, 1);
+    w.ShortText("fence").ShortText("")(u8{1}, 3).Zeros(3 * 28)(3, 2, 1, 0);
     const auto tile = KqfTile::Load(w.Bytes);
     ASSERT_TRUE(tile);
     std::string text;
@@ -263,10 +261,11 @@ TEST(KqfTile, ReadsSurfacesAndTurnsThemIntoMeshes) {
     EXPECT_FALSE(KqfTile::Load({}));
     EXPECT_THROW(KqfTile::Load(std::span(w.Bytes).first(w.Bytes.size() - 1)), EndOfDataException);
     const auto tileWith = [](int vertices) {
-        return StreamWriter()('K', 'Q', 'F', '1', 1).ShortText("").ShortText("")(u8{0}, vertices).Bytes;
+        return StreamWriter()('K', 'Q', 'F', '1', 1).ShortText("").ShortText("")(u8{0}, vertices);
     };
-    EXPECT_THROW(KqfTile::Load(tileWith(0x7FFFFFFF)), EndOfDataException);
-    EXPECT_THROW(KqfTile::Load(tileWith(-1)), InvalidDataException);
+    EXPECT_NO_THROW(KqfTile::Load(tileWith(50).Zeros(50 * 28 + 4).Bytes));
+    EXPECT_THROW(KqfTile::Load(tileWith(0x7FFFFFFF).Bytes), EndOfDataException);
+    EXPECT_THROW(KqfTile::Load(tileWith(-1).Bytes), InvalidDataException);
 }
 
 TEST(KqfTile, ComputesTheNamesAndIndicesOfTiles) {
@@ -324,6 +323,18 @@ TEST_F(ZvtTileTest, MakesMeshesOfOneOrSeveralSurfaces) {
     EXPECT_EQ(collider->IndexBytes(), 2);
     tile->MakeTileMesh([](const auto&) { return false; }, collider);
     EXPECT_FALSE(collider);
+}
+
+TEST_F(ZvtTileTest, UsesLongIndicesForManyVertices) {
+    constexpr int half = 32768;
+    StreamWriter w;
+    w('Z', 'V', 'T', '2', 2);
+    for (int i = 0; i < 2; ++i)
+        w.ShortText("").ShortText("")(u8{0}, half, 3, u8{2}).Zeros(24 + 28 * half)(u16{0}, u16{1}, u16{2});
+    ZvtTile::MeshAsset collider;
+    const auto mesh = Read(w.Bytes)->MakeTileMesh([](const auto&) { return false; }, collider);
+    EXPECT_EQ(mesh->IndexBytes(), 4);
+    EXPECT_EQ(mesh->Triangles(1), (std::vector<u32>{half, half + 1, half + 2}));
 }
 
 TEST_F(ZvtTileTest, MakesMeshesOnlyUntilItsBufferIsReleased) {
