@@ -1,4 +1,4 @@
-// Builds two small tiles of a city with everything that a tile can have, and compares their objects, and the
+// Builds small tiles of a city with everything that a tile can have, and compares their objects, and the
 // triangles that cars can collide with, with recorded ones.
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -79,7 +79,7 @@ ByteBuffer Zvt(const std::vector<Surface>& surfaces) {
     return w.Bytes;
 }
 
-// A library with one prop: a post with a lamp that can break off. The lamp is turned to the left.
+// A library with one prop: a post with a lamp that can break off. The lamp is turned about the vertical axis.
 ByteBuffer PropLibrary() {
     StreamWriter hull;
     hull.Inline(9).Append(AreaText("XRefCol", {}, 4)).Append(AreaText("dimension", {{"mass", "12"}}, 0));
