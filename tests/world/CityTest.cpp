@@ -478,9 +478,11 @@ TEST_F(CityTest, ShowsTreesAndRoadEnds) {
     Camera::SetMain(camera);
     Frame::Run(1.5);
     EXPECT_TRUE(strip->IsEnabled());
-    camera->Object()->SetPosition({0, 600, 0});
-    Frame::Run(1.5);
-    EXPECT_FALSE(strip->IsEnabled());
+    for (const auto& [distance, isVisible] : {std::pair(499.0f, true), {501.0f, false}}) {
+        camera->Object()->SetPosition({0, 0.5f + distance, 0});
+        Frame::Run(1.5);
+        EXPECT_EQ(strip->IsEnabled(), isVisible) << distance;
+    }
     Destroy(camera->Object());
 }
 

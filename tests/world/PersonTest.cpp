@@ -46,8 +46,8 @@ std::string Text(const Vec3& v) {
 TEST_F(PersonTest, MovesAsTheAnimationsSay) {
     InFreshProcess([this] {
         Write("person/person.xml",
-              "<person id='7' model='Man' tex='Suit' ani='OFFICE' sex='m' age='40'/><person id='8' "
-              "model='Man'>");
+              "<person id='7' model='Man' tex='Suit' ani='OFFICE' sex='m' age='40'/>"
+              "<person id='8' model='Man'>");
         Write("person/tex/suit.png", EncodePng({1, 1, {{10, 20, 30, 255}}}));
         // A foot, a shoulder, a hand that only the second bone moves, and an elbow that both bones move. The
         // second bone is at the shoulder, 2 m above the ground, and its x axis points to y. The last triangle

@@ -1,4 +1,4 @@
-// Builds two small tiles of a city with everything that a tile can have, and compares their objects, and the
+// Builds small tiles of a city with everything that a tile can have, and compares their objects, and the
 // triangles that cars can collide with, with recorded ones.
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -35,6 +35,7 @@ using namespace Testing;
 struct Surface {
     std::string_view Texture, LightMap;
     bool IsCutOut = false;
+    bool IsLine = false;  // has no area
 };
 
 // Each surface is a triangle. The next one is 10 m farther north.
@@ -46,7 +47,10 @@ ByteBuffer Kqf(const std::vector<Surface>& surfaces) {
         w.ShortText(surface.Texture).ShortText(surface.LightMap)(surface.IsCutOut, 3);
         w(0.0f, north, 5.0f, 0.0f, 0.0f, 0.125f, 0.25f);
         w(8.0f, north, 5.0f, 4.0f, 0.0f, 0.375f, 0.25f);
-        w(0.0f, north + 4, 6.0f, 0.0f, 2.0f, 0.125f, 0.75f);
+        if (surface.IsLine)
+            w(4.0f, north, 5.0f, 2.0f, 0.0f, 0.25f, 0.25f);
+        else
+            w(0.0f, north + 4, 6.0f, 0.0f, 2.0f, 0.125f, 0.75f);
         w(3, 0, 1, 2);
         north += 10;
     }
@@ -75,7 +79,7 @@ ByteBuffer Zvt(const std::vector<Surface>& surfaces) {
     return w.Bytes;
 }
 
-// A library with one prop: a post with a lamp that can break off. The lamp is turned to the left.
+// A library with one prop: a post with a lamp that can break off. The lamp is turned about the vertical axis.
 ByteBuffer PropLibrary() {
     StreamWriter hull;
     hull.Inline(9).Append(AreaText("XRefCol", {}, 4)).Append(AreaText("dimension", {{"mass", "12"}}, 0));
@@ -86,11 +90,13 @@ ByteBuffer PropLibrary() {
         hull.Append(AreaText("vertex", {{"pos", corner}}, 0));
     hull.Append(AreaText("face", {{"v0", "0"}, {"v1", "1"}, {"v2", "2"}}, 0));
     hull.Append(AreaText("face", {{"v0", "0"}, {"v1", "2"}, {"v2", "3"}}, 0));
-    const std::vector<Vec3> corners{{0, 0, 0}, {1, 0, 0}, {0, 0, 4}, {0, 0, 4}, {2, 0, 4}, {0, 0, 5}};
-    const std::vector<Vec2> uv{{0, 0}, {0.5f, 0}, {0, 0.25f}, {0, 0.25f}, {1, 0.25f}, {0, 0.5f}};
-    const StreamWriter body =
-        Triangles(corners, uv, {0, 1, 2, 3, 4, 5})
-            .Append(XrefPiece(3, 6, hull, {0, -1, 0, 0.25f, 1, 0, 0, 0.5f, 0, 0, 1, 4}));
+    // The first two triangles are the post, the others the lamp.
+    const std::vector<Vec3> corners{{0, 0, 0}, {1, 0, 0}, {0, 0, 4}, {0, 0, 4},
+                                    {2, 0, 4}, {0, 0, 5}, {2, 0, 5}};
+    const std::vector<Vec2> uv{{0, 0}, {0.5f, 0}, {0, 0.25f}, {0, 0.25f}, {1, 0.25f}, {0, 0.5f}, {1, 0.5f}};
+    const StreamWriter lamp =
+        XrefPiece(6, 12, hull, {0.6f, -0.8f, 0, 0.25f, 0.8f, 0.6f, 0, 0.5f, 0, 0, 1, 4});
+    const StreamWriter body = Triangles(corners, uv, {0, 1, 2, 1, 4, 2, 3, 4, 5, 4, 6, 5}).Append(lamp);
     const SceneNode part{.Name = "part",
                          .Class = "ReXRefObj",
                          .Properties = {TextureProperty("Metal")},
@@ -112,10 +118,12 @@ ByteBuffer RoadEndsFile(const std::vector<std::pair<int, int>>& kindsAndLevels) 
 
 ByteBuffer TreeModel() {
     StreamWriter w;
-    w.Zeros(8)(3u);
-    w(0.0f, 0.0f, 0.0f, 0x00102030u, 0.0f, 0.25f);
-    w(1.0f, 0.0f, 0.0f, 0x00405060u, 0.5f, 0.25f);
-    w(0.0f, 0.0f, 4.0f, 0x00708090u, 0.0f, 0.75f);
+    w.Zeros(8)(6u);
+    for (const float y : {0.0f, 1.0f}) {
+        w(0.0f, y, 0.0f, 0x00102030u, 0.0f, 0.25f);
+        w(1.0f, y, 0.0f, 0x00405060u, 0.5f, 0.25f);
+        w(0.0f, y, 4.0f, 0x00708090u, 0.0f, 0.75f);
+    }
     w(1u, 1.0f, 2.0f, 3.0f, 0.5f, 1.5f);
     for (const float corner : {0.0f, 0.125f, 0.25f, 0.375f}) w(corner, corner + 0.5f);
     return w(0xFFA0B0C0u).Bytes;
@@ -193,13 +201,15 @@ class TileTest : public WorldTest {
                                             {"sign", "shade"},
                                             {"fence@", "shade"},
                                             {"leaves", "", true}};
+        std::vector<Surface> olderSurfaces = surfaces;
+        olderSurfaces.push_back({"edge", "", false, true});
         for (const Surface& surface : surfaces)
             Write("field/tex/" + std::string(surface.Texture) + ".kqt", KqtTexture());
         WritePng("field/tex/shade");
         Write("field/sg/signs.txt", "sg_1000_1000\tsign\tshade\nsg_1001_1000\tsign\tshade\n");
 
         const std::string first = "field/sg/sg_1000_1000";
-        Write(first + ".kqf", Kqf(surfaces));
+        Write(first + ".kqf", Kqf(olderSurfaces));
         StreamWriter walls;  // one for everybody, and one for players below level 20
         walls(2, 1.0f, 2.0f, 3.0f, 4.0f, std::uint16_t{0xFFFF}, 5.0f, 6.0f, 7.0f, 8.0f, std::uint16_t{20});
         Write(first + ".walls", walls.Bytes);
@@ -210,8 +220,10 @@ class TileTest : public WorldTest {
         Write("sea/q9x_xref.0m", PropLibrary());
         StreamWriter props;
         props(1u).ShortText("POST");
-        // Turned to the left, at (30, 40, 5), and larger than in the library.
-        for (const float number : {0, -1, 0, 1, 0, 0, 0, 0, 1, 30, 40, 5, 2, 3, 4}) props(number);
+        // Turned about two axes, at (30, 40, 5), and larger than in the library.
+        for (const float number : {0.6f, -0.8f, 0.0f, 0.48f, 0.36f, -0.8f, 0.64f, 0.48f, 0.6f, 30.0f, 40.0f,
+                                   5.0f, 2.0f, 3.0f, 4.0f})
+            props(number);
         Write(first + ".props", props.Bytes);
         // Two road ends for everybody, and one each for players below the levels 99 and 100.
         Write(first + ".roadends", RoadEndsFile({{1, 0}, {2, 0}, {0, 99}, {0, 100}}));
@@ -223,7 +235,9 @@ class TileTest : public WorldTest {
         Write(second + ".col", ground.Bytes);
 
         Write("field/sg/sg_1002_1000.walls", StreamWriter()(0).Bytes);
-        Write("field/sg/sg_1002_1000.roadends", RoadEndsFile({{2, 0}}));
+        Write("field/sg/sg_1002_1000.roadends", RoadEndsFile({{3, 0}, {4, 0}}));
+        WritePng("effect/roadend_finishline");
+        WritePng("effect/roadend_corner");
     }
 };
 
@@ -254,10 +268,10 @@ TEST_F(TileTest, HasEverythingThatItsFilesContain) {
             Frame::Run(0.02);
             EXPECT_TRUE(RunUntil([&] { return !city->Loading(); }, 0.02));
             // The road ends shine with a period of 1 s, and their textures move with a period of 10 s.
-            Frame::Run(10 + 2.25 - std::fmod(Time::Now(), 10));
+            Frame::Run(10 + 3.25 - std::fmod(Time::Now(), 10));
             std::string text;
             for (const std::string& line : _log.Take()) text += WithoutTimes(line) + "\n";
-            constexpr int mostVertices = 9;
+            constexpr int mostVertices = 10;
             return text + "\n" + Describe(city->Object(), mostVertices);
         };
         const auto materialOf = [&](const char* name) {
@@ -286,6 +300,13 @@ TEST_F(TileTest, HasEverythingThatItsFilesContain) {
         for (const char* name : {"trees", "roadend roadend_dir base", "props metal"})
             EXPECT_TRUE(garden->Child(name)) << name;
     });
+}
+
+TEST(TriangleList, CountsSlopesOfLessThan60DegreesAsGround) {
+    TriangleList list;
+    for (const float degrees : {0.0f, 59.0f, 61.0f, 90.0f, 180.0f})
+        list.Add({0, 0, 0}, {1, 0, 0}, {0, std::cos(Radians(degrees)), std::sin(Radians(degrees))});
+    EXPECT_EQ(list.Ground, (std::vector<bool>{true, true, false, false, false}));
 }
 
 TEST(Breakables, SkipsPartsWithoutTriangles) {
