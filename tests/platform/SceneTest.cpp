@@ -8,6 +8,7 @@
 
 #include "platform/Frame.h"
 #include "platform/core/Time.h"
+#include "platform/scene/Scene.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 
@@ -122,8 +123,14 @@ TEST_F(SceneTest, AnExceptionDoesNotStopOtherComponents) {
     Frame::Run(0.1);
     EXPECT_EQ(TakeEvents(), "as bs au bu al bl au bu al bl ");
     EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre"});
-    for (const double seconds : {5.0, 5.1}) Frame::Run(seconds);
+    for (const double seconds : {5.0, 5.1, 0.1}) Frame::Run(seconds);
     EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre, 3 times more"});
+    Frame::Run(11);  // so long after the last error, it counts as a new one
+    EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre"});
+    a->Then = [](char) { throw 7; };
+    Frame::Run(0.1);
+    EXPECT_EQ(log.Take(), (std::vector<std::string>{"Update: unknown error", "LateUpdate: unknown error"}));
+    a->Then = [](char) {};
 }
 
 TEST_F(SceneTest, ListsObjectsAndComponentsInTheOrderOfTheTree) {
@@ -173,12 +180,20 @@ TEST_F(SceneTest, CoroutinesPauseAndEndWithTheirComponent) {
             co_await NextFrame();
         }
     };
+    const auto finished = a->RunCoroutine([]() -> Coroutine { co_await NextFrame(); });
+    auto held = std::make_shared<int>();
+    const std::weak_ptr<int> isHeld = held;
+    a->RunCoroutine([](std::shared_ptr<int>) -> Coroutine {
+        for (;;) co_await NextFrame();
+    }(std::move(held)));
     int count = 0, stopped = 0;
     a->RunCoroutine(countUp(count));
     const auto second = a->RunCoroutine(countUp(stopped));
     EXPECT_EQ(count, 1);
     Destroy(second);
+    EXPECT_TRUE(finished);
     for (int i = 0; i < 3; ++i) Frame::Run(0.1);
+    EXPECT_FALSE(finished);
     EXPECT_EQ(count, 2);
     Frame::Run(0.1);
     EXPECT_EQ(count, 3);
@@ -186,8 +201,10 @@ TEST_F(SceneTest, CoroutinesPauseAndEndWithTheirComponent) {
     for (int i = 0; i < 5; ++i) Frame::Run(0.1);
     EXPECT_EQ(count, 3);
     a->SetEnabled(true);
+    EXPECT_FALSE(isHeld.expired());
     Destroy(a);
     for (int i = 0; i < 5; ++i) Frame::Run(0.1);
+    EXPECT_TRUE(isHeld.expired());
     EXPECT_EQ(count, 3);
     EXPECT_EQ(stopped, 1);
 }
@@ -264,7 +281,11 @@ TEST_F(SceneTest, CallbacksMayCreateDisableAndDestroyComponents) {
 
 struct Follower : Component {
     Ref<SceneObject> Target;
-    void Retarget(const CopyMap& map) override { map.Redirect(Target); }
+    Ref<Witness> Friend;
+    void Retarget(const CopyMap& map) override {
+        map.Redirect(Target);
+        map.Redirect(Friend);
+    }
 };
 
 TEST_F(SceneTest, CopiesTreesAndRedirectsReferencesInsideThem) {
@@ -279,13 +300,15 @@ TEST_F(SceneTest, CopiesTreesAndRedirectsReferencesInsideThem) {
     wheel->Layer = 7;
     Make("lamp", car)->SetActive(false);
     Watch(wheel, "a")->SetEnabled(false);
-    Watch(wheel, "b");
+    car->Get<Follower>()->Friend = Watch(wheel, "b");
     Frame::Run(0.1);
     TakeEvents();
     const auto copy = car->Copy(road);
     const auto newWheel = copy->Child("wheel");
     EXPECT_EQ(copy->Parent(), road);
+    EXPECT_EQ(newWheel->Parent(), copy);
     EXPECT_EQ(copy->Get<Follower>()->Target, newWheel);
+    EXPECT_EQ(copy->Get<Follower>()->Friend->Object(), newWheel);
     EXPECT_EQ(newWheel->Get<Follower>()->Target, road);
     EXPECT_NE(newWheel, wheel);
     EXPECT_EQ(newWheel->LocalPosition(), wheel->LocalPosition());
@@ -323,6 +346,29 @@ TEST_F(SceneTest, ADestroyedObjectCannotBeAParent) {
     EXPECT_EQ(Thing::Count<SceneObject>(), 1);
 }
 
+TEST_F(SceneTest, ADestroyedObjectRefusesChangesUntilItIsReleased) {
+    SceneObject& lamp = *Make("lamp");
+    Component& witness = *lamp.Add<Witness>();
+    Destroy(&lamp);
+    EXPECT_THROW(witness.SetEnabled(false), GoneException);
+    EXPECT_THROW(lamp.Add<Witness>(), GoneException);
+}
+
+TEST_F(SceneTest, AConstructorThatFailsLeavesNothingBehind) {
+    struct Fails : Component {
+        Fails() {
+            RunCoroutine([]() -> Coroutine {
+                for (;;) co_await NextFrame();
+            });
+            Destroy(this);  // not possible yet
+        }
+    };
+    const auto car = Make("car");
+    EXPECT_THROW(car->Add<Fails>(), InvalidOperationException);
+    Frame::Run(0.1);
+    EXPECT_EQ(Thing::Count<Component>(), 0);
+}
+
 TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
     const auto car = Make("car");
     const auto wheel = Make("wheel", car);
@@ -345,6 +391,12 @@ TEST_F(SceneTest, ConvertsBetweenLocalAndWorldSpace) {
     expectNear(wheel->Right(), {1, 0, 0});
     expectNear(car->Right(), {0, 0, -1});
     wheel->SetLocalScale(Vec3::One());
+    car->SetLocalRotation({});
+    expectNear(wheel->Position(), {10, 0, 2});
+    car->SetLocalScale({1, 1, 5});
+    expectNear(wheel->Position(), {10, 0, 5});
+    car->SetLocalRotation(Quat::AngleAxis(90, Vec3::Up()));
+    car->SetLocalScale({2, 2, 2});
     wheel->SetPosition({10, 4, 0});
     expectNear(wheel->LocalPosition(), {0, 2, 0});
     expectNear(wheel->Position(), {10, 4, 0});
@@ -384,16 +436,34 @@ TEST_F(SceneTest, RotatingAnObjectForHoursKeepsItsSize) {
 
 TEST_F(SceneTest, LoadingASceneKeepsObjectsThatSurviveLoads) {
     const auto old = Make("old");
-    const auto kept = Make("kept", old);
+    Watch(old, "a");
+    const auto kept = Make("kept", Make("middle", old));
+    Watch(kept, "b");
     kept->SurviveLoads();
-    const int number = Scenes::Add([this] { Make("new"); });
+    const int number = Scenes::Add([this] { Watch(Make("new"), "c"); });
+    Frame::Run(0.1);
+    TakeEvents();
     Scenes::Load(number);
     EXPECT_TRUE(old);
     Frame::Run(0.1);
+    EXPECT_EQ(TakeEvents(), "au bu al bl ad ax f e ");  // The old scene ends before the new one begins.
     EXPECT_FALSE(old);
     EXPECT_TRUE(kept);
     EXPECT_TRUE(SceneObject::Find("new"));
     EXPECT_EQ(Scenes::Active(), number);
+    EXPECT_THROW(Scenes::Load(number + 1), IndexException);
+}
+
+TEST_F(SceneTest, TheEndOfTheAppDestroysEverything) {
+    const auto kept = Make("kept");
+    kept->SurviveLoads();
+    Watch(kept, "a")->Then = [this](char what) {
+        if (what == 'x') Watch(Make("late"), "b");
+    };
+    TakeEvents();
+    Scene::Get().DestroyAll();
+    EXPECT_EQ(TakeEvents(), "ad ax f e bd bx ");
+    EXPECT_EQ(Thing::Count<SceneObject>(), 0);
 }
 
 // Destroys another object when it is released itself, as the city does with its tiles.
@@ -418,8 +488,11 @@ TEST_F(SceneTest, OnlyTheMainThreadMayUseTheScene) {
     const auto car = Make("car");
     bool ran = false;
     std::thread([&] {
-        EXPECT_THROW(car->SetActive(false), WrongThreadException);
-        EXPECT_THROW(SceneObject::Create("other"), WrongThreadException);
+        const std::function<void()> uses[] = {
+            [&] { car->SetActive(false); },   [&] { Destroy(car); },   [] { SceneObject::Create("other"); },
+            [] { SceneObject::Find("car"); }, [] { Scenes::Load(0); }, [] { Frame::Run(0); },
+        };
+        for (const auto& use : uses) EXPECT_THROW(use(), WrongThreadException);
         Frame::Post([&] { ran = car->IsActive(); });
     }).join();
     EXPECT_FALSE(ran);
