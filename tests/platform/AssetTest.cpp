@@ -69,6 +69,7 @@ TEST(MeshTest, ChangesOneSubMeshWithoutTheOthers) {
 
 TEST(MeshTest, ReadsInterleavedBuffers) {
     const auto mesh = Make<Mesh>();
+    mesh->SetPositions(std::vector<Vec3>(4));  // The layout replaces it.
     const VertexPart layout[] = {
         {VertexField::Position, 3}, {VertexField::Colour, 4, true}, {VertexField::Uv0, 3}};
     mesh->SetVertexLayout(4, layout);
@@ -94,8 +95,11 @@ TEST(MeshTest, ReadsInterleavedBuffers) {
 
 TEST(MeshTest, OffersOnlyFieldsThatEveryVertexHas) {
     const auto mesh = Make<Mesh>();
-    mesh->SetPositions(std::vector<Vec3>(2));
+    mesh->SetPositions(std::vector<Vec3>{{3, 1, 2}, {1, 5, 0}});
+    mesh->ComputeBounds();
+    EXPECT_EQ(mesh->Box, BoundsOf({1, 1, 0}, {3, 5, 2}));
     mesh->SetNormals(std::vector<Vec3>{{1, 2, 3}});  // one is missing
+    mesh->SetColours(std::vector<Colour32>(2));
     mesh->SetColours(std::vector<Colour>{{4, 3, 2, 1}, {0, 0.5f, 1, 0}});
     mesh->SetUv0(std::vector<Vec2>{{1, 2}, {3, 4}});
     mesh->SetUv1(std::vector<Vec2>{{5, 6}, {7, 8}});
@@ -115,10 +119,41 @@ TEST(MeshTest, OffersOnlyFieldsThatEveryVertexHas) {
     mesh->SetUv0(std::vector<Vec2>(2));
     EXPECT_GT(mesh->LastChange(uv0), before);
     EXPECT_LE(mesh->LastChange(uv1), before);
+    mesh->SetIndexLayout(3, 2);
+    mesh->SetSubMeshes({{.IndexCount = 3}});
+    EXPECT_THROW(mesh->SetTriangles({}), InvalidOperationException);
     mesh->Clear();
     EXPECT_EQ(mesh->VertexCount(), 0);
-    EXPECT_TRUE(mesh->Columns().empty());
+    EXPECT_TRUE(mesh->SubMeshes().empty());
     EXPECT_GT(mesh->LastChange(uv1), before);
+    mesh->SetPositions(std::vector<Vec3>(2));
+    mesh->SetTriangles({});
+    EXPECT_EQ(mesh->Columns().size(), 1u);
+}
+
+TEST(MeshTest, BringsDroppedDataBack) {
+    const std::vector triangle{0u, 1u, 2u};
+    const auto make = [&triangle] {
+        const auto mesh = Make<Mesh>("door");
+        mesh->SetPositions(std::vector<Vec3>{{0, 0, 0}, {0, 1, 0}, {1, 0, 0}});
+        mesh->SetTriangles(triangle);
+        return mesh;
+    };
+    const auto mesh = make();
+    mesh->OnDataCopied();
+    EXPECT_EQ(mesh->Triangles(), triangle);  // DropData was not called
+    mesh->DropData();
+    mesh->OnDataCopied();
+    EXPECT_TRUE(mesh->Triangles().empty());
+    const int before = mesh->Changes();
+    mesh->Restore();
+    EXPECT_EQ(mesh->Changes(), before);  // not possible without Recreate
+    mesh->Recreate = [] { return Asset<Mesh>(); };
+    EXPECT_THROW(mesh->Restore(), InvalidDataException);
+    mesh->Recreate = make;
+    mesh->Restore();
+    EXPECT_EQ(mesh->Triangles(), triangle);
+    EXPECT_GT(mesh->LastChange(0), before);
 }
 
 // The renderer finds its copies of meshes by these ids.
@@ -152,6 +187,7 @@ TEST(MeshTest, SharesTheMemoryOfCachedMeshesUntilOneOfThemIsChanged) {
     EXPECT_EQ(first->Box, second->Box);
     first->SetPositions(dented);
     EXPECT_EQ(second->Positions(), square);
+    EXPECT_NE(first->ContentId(), second->ContentId());
     second->SetPositions(dented);  // now the only mesh with this content
     first = get();
     EXPECT_EQ(first->Positions(), square);
@@ -207,6 +243,7 @@ TEST(TextureTest, ComputesItsSizeFromTheFormat) {
     const auto texture = Make<Texture2D>(city);
     EXPECT_THROW(texture->SetBytes(ByteBuffer(100)), ArgumentException);
     texture->SetBytes(ByteBuffer(city.BytesPerLayer(), 1));
+    EXPECT_EQ(texture->Level(0, 8)[15], 1);
     EXPECT_THROW(texture->Pixels(), InvalidOperationException);
 
     const auto layers =
@@ -215,6 +252,9 @@ TEST(TextureTest, ComputesItsSizeFromTheFormat) {
     EXPECT_EQ(layers->Level(2, 1)[15], 9);
     EXPECT_EQ(layers->Level(2, 2)[0], 0);
     EXPECT_EQ(layers->Level(1, 1)[0], 0);
+    EXPECT_THROW(layers->SetLevel(2, 1, ByteBuffer(15)), ArgumentException);
+    for (const auto& [layer, level] : {std::pair(3, 0), {-1, 0}, {0, 3}, {0, -1}})
+        EXPECT_THROW(layers->Level(layer, level), IndexException) << layer << ' ' << level;
 }
 
 TEST(TextureTest, ComputesTheSmallerLevelsOfPicturesThatAreNotSquare) {
@@ -225,6 +265,45 @@ TEST(TextureTest, ComputesTheSmallerLevelsOfPicturesThatAreNotSquare) {
         EXPECT_EQ(texture->Level(0, 1).size(), 4u);
         EXPECT_EQ(texture->Level(0, 1)[0], 16);  // the mean of the first two; the last one is left out
     }
+    texture->SetImage({4, 1, {a, b, c, c}});
+    EXPECT_EQ(texture->Level(0, 1)[4], 90);
+    EXPECT_EQ(texture->Level(0, 2)[0], 53);
+}
+
+TEST(TextureTest, BringsDroppedPixelsBack) {
+    const auto texture = Make<Texture2D>(1, 1);
+    texture->Recreate = [] {
+        const auto copy = Make<Texture2D>(2, 1);
+        copy->Pixels()[1] = {1, 2, 3, 4};
+        return copy;
+    };
+    texture->Restore();
+    EXPECT_EQ(texture->Width(), 1);  // Its pixels are still there.
+    texture->DropPixels();
+    texture->OnPixelsCopied();
+    const int before = texture->UploadCount();
+    texture->Restore();
+    EXPECT_EQ(texture->Width(), 2);
+    EXPECT_EQ(texture->Level(0, 0)[4], 1);
+    EXPECT_GT(texture->UploadCount(), before);
+    texture->OnPixelsCopied();
+    texture->Recreate = [] { return Asset<Texture2D>(); };
+    EXPECT_THROW(texture->Restore(), InvalidDataException);
+}
+
+TEST(TextureTest, LoadsPackagedPictures) {
+    Resources::Put("door", std::string_view("no picture"));
+    EXPECT_THROW(Resources::Load<Texture2D>("door"), InvalidDataException);
+    const ByteBuffer file = EncodePng({2, 1, {{1, 2, 3, 4}, {5, 6, 7, 8}}});
+    Resources::Put("door", std::string_view(reinterpret_cast<const char*>(file.data()), file.size()));
+    const auto texture = Resources::Load<Texture2D>("door");
+    EXPECT_EQ(texture->Name, "door");
+    EXPECT_EQ(texture->Pixels()[1], (Colour32{5, 6, 7, 8}));
+    Resources::Remove("door");
+    EXPECT_FALSE(Resources::Load<Texture2D>("door"));
+    Resources::Restore();
+    EXPECT_EQ(Texture2D::White()->Pixels()[15], (Colour32{255, 255, 255, 255}));
+    EXPECT_EQ(Texture2D::Black()->Pixels()[15], (Colour32{0, 0, 0, 255}));
 }
 
 TEST(TextureTest, AsksTheRendererToCopyAllRowsThatHaveChanged) {
@@ -250,9 +329,11 @@ TEST(TextureTest, LendsTemporaryTexturesForOneFrame) {
     first = nullptr;
     EXPECT_EQ(get(8).Id(), id);
     EXPECT_NE(get(16).Id(), id);
-    RenderTexture::EndFrame();
+    for (int frame = 0; frame < 3; ++frame) {
+        RenderTexture::EndFrame();
+        EXPECT_EQ(get(8).Id(), id);
+    }
     const auto kept = get(8);
-    EXPECT_EQ(kept.Id(), id);
     RenderTexture::EndFrame();
     EXPECT_FALSE(kept);
     EXPECT_EQ(Thing::Count<RenderTexture>(), before);  // The others were not used in the second frame.
@@ -266,6 +347,9 @@ TEST(TextureTest, HasPixelsAgainIfItIsResizedAfterDroppingThem) {
     atlas->Resize({.Width = 512, .Height = 512, .Levels = Texture::AllLevels});
     EXPECT_EQ(atlas->Pixels().size(), 512u * 512);
     EXPECT_EQ(atlas->GetShape().Levels, 10);
+    atlas->Pixels()[0] = {1, 2, 3, 4};
+    atlas->Resize({.Width = 2, .Height = 2});
+    EXPECT_EQ(atlas->Pixels()[0], (Colour32{0, 0, 0, 0}));
 }
 
 // ---- Materials
@@ -362,8 +446,13 @@ TEST(MaterialTest, PropertyBlocksKeepValuesOfAnyLength) {
     EXPECT_EQ(block.Get("a").Numbers.size(), 500u);
     EXPECT_EQ(block.Get("b").Vector(), (Vec4{5, 6, 7, 8}));
     EXPECT_EQ(block.Get("c").Matrix(), turn);
+    block.Set("c", Colour{0.1f, 0.2f, 0.3f, 0.4f});
+    EXPECT_EQ(block.Get("c").Colour(), (Colour{0.1f, 0.2f, 0.3f, 0.4f}));
+    EXPECT_EQ(block.Get("c").Matrix(), Mat4());
     block.Clear();
     EXPECT_FALSE(block.Has("a"));
+    for (const char* light : {"_KqEnvLightmap", "_KqEnvWeather"})
+        EXPECT_EQ(Material::Global().Get(light).Colour(), Colour::White());
 }
 
 }  // namespace

@@ -44,12 +44,12 @@ TEST(Perf, AddsUpTimesInEachFrameAndReportsSamples) {
     Frame::Run(0.1);
     Perf::Add(Perf::Npc, 9);
     EXPECT_EQ(Perf::LastText(), " phys=0 ticks=0 stream=2.5 fx=0 main=0 load=0 ui=0 npc=0");
-    EXPECT_EQ(Perf::Engine(), "");
+    Profiler::Record(Profiler::Updates, 3'100'000);
+    EXPECT_EQ(Perf::Engine(), "");  // the first call
     // On a busy machine, any stage of the frames above can have taken long enough to be listed.
     for (const auto stage :
          {Profiler::Frame, Profiler::Presenting, Profiler::Cameras, Profiler::LateUpdates, Profiler::Gui})
         Profiler::Record(stage, 0);
-    Profiler::Record(Profiler::Updates, 3'100'000);
     EXPECT_EQ(Perf::Engine(), " Updates=3 Updates=3");
 }
 
