@@ -220,6 +220,86 @@ TEST(TextureTest, LoadsPngFilesWithTheBottomRowFirst) {
     EXPECT_EQ(texture->Width(), 2);
 }
 
+// Writes a PNG file of any kind. `rows` are the bytes of the image, beginning with the top row.
+ByteBuffer WritePng(int width, int height, int depth, int colour, bool isInterlaced,
+                    std::vector<ByteBuffer> rows) {
+    png_struct* png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+    png_info* info = png_create_info_struct(png);
+    ByteBuffer file;
+    png_set_write_fn(
+        png, &file,
+        [](png_struct* to, png_byte* bytes, std::size_t count) {
+            auto& written = *static_cast<ByteBuffer*>(png_get_io_ptr(to));
+            written.insert(written.end(), bytes, bytes + count);
+        },
+        nullptr);
+    png_set_IHDR(png, info, static_cast<png_uint_32>(width), static_cast<png_uint_32>(height), depth, colour,
+                 isInterlaced ? PNG_INTERLACE_ADAM7 : PNG_INTERLACE_NONE, 0, 0);
+    std::array<png_color, 256> palette{};
+    for (std::size_t i = 0; i < palette.size(); ++i)
+        palette[i] = {static_cast<png_byte>(i), static_cast<png_byte>(i + 1), static_cast<png_byte>(i + 2)};
+    if (colour == PNG_COLOR_TYPE_PALETTE) png_set_PLTE(png, info, palette.data(), 1 << depth);
+    png_write_info(png, info);
+    std::vector<png_byte*> starts;
+    for (ByteBuffer& row : rows) starts.push_back(row.data());
+    png_write_image(png, starts.data());
+    png_write_end(png, info);
+    png_destroy_write_struct(&png, &info);
+    return file;
+}
+
+TEST(TextureTest, LoadsEveryKindOfPngFile) {
+    constexpr int width = 9, height = 5;
+    const struct {
+        int Colour, Channels;
+        std::vector<int> Depths;
+    } kinds[] = {{PNG_COLOR_TYPE_GRAY, 1, {1, 2, 4, 8, 16}},
+                 {PNG_COLOR_TYPE_RGB, 3, {8, 16}},
+                 {PNG_COLOR_TYPE_PALETTE, 1, {1, 2, 4, 8}},
+                 {PNG_COLOR_TYPE_GRAY_ALPHA, 2, {8, 16}},
+                 {PNG_COLOR_TYPE_RGB_ALPHA, 4, {8, 16}}};
+    for (const auto& [colour, channels, depths] : kinds)
+        for (const int depth : depths) {
+            unsigned seed = 1;
+            std::vector<ByteBuffer> rows(
+                height, ByteBuffer(static_cast<std::size_t>(width * channels * depth + 7) / 8));
+            for (ByteBuffer& row : rows)
+                for (std::uint8_t& byte : row)
+                    byte = static_cast<std::uint8_t>((seed = seed * 1103515245 + 12345) >> 16);
+            // Returns one value of a pixel. Of 16 bits, the lower 8 are left out.
+            const auto value = [&](int x, int y, int channel) {
+                const int bit = (x * channels + channel) * depth;
+                const int byte = rows[static_cast<std::size_t>(y)][static_cast<std::size_t>(bit / 8)];
+                return depth >= 8 ? byte : byte >> (8 - depth - bit % 8) & ((1 << depth) - 1);
+            };
+            std::vector<Colour32> expected;
+            for (int y = height - 1; y >= 0; --y)
+                for (int x = 0; x < width; ++x) {
+                    const auto at = [&](int channel) {
+                        return static_cast<std::uint8_t>(value(x, y, channel));
+                    };
+                    const auto grey =
+                        static_cast<std::uint8_t>(depth < 8 ? at(0) * 255 / ((1 << depth) - 1) : at(0));
+                    const auto index = at(0);
+                    expected.push_back(
+                        colour == PNG_COLOR_TYPE_PALETTE
+                            ? Colour32{index, static_cast<std::uint8_t>(index + 1),
+                                       static_cast<std::uint8_t>(index + 2), 255}
+                        : channels < 3
+                            ? Colour32{grey, grey, grey, channels == 2 ? at(1) : std::uint8_t{255}}
+                            : Colour32{at(0), at(1), at(2), channels == 4 ? at(3) : std::uint8_t{255}});
+                }
+            for (const bool isInterlaced : {false, true}) {
+                const auto image = DecodePng(WritePng(width, height, depth, colour, isInterlaced, rows));
+                ASSERT_TRUE(image);
+                EXPECT_EQ(image->Width, width);
+                EXPECT_EQ(image->Height, height);
+                EXPECT_TRUE(image->Pixels == expected) << "colour type " << colour << ", " << depth << " bits"
+                                                       << (isInterlaced ? ", interlaced" : "");
+            }
+        }
+}
+
 TEST(TextureTest, LoadsPngFilesThatOnlyLibpngCanDecode) {
     png_image image{
         .version = PNG_IMAGE_VERSION, .width = 1, .height = 1, .format = PNG_FORMAT_LINEAR_RGB_ALPHA};
