@@ -37,8 +37,24 @@ TEST(ResourcesTest, FindsPackagedFilesByName) {
     Resources::Remove("hot/aot/b");
     EXPECT_FALSE(Resources::Text("hot/aot/b"));
     std::thread([] { EXPECT_THROW(Resources::Text("hot/aot/a"), WrongThreadException); }).join();
+    Resources::Remove("loadingstage/loading");
+    EXPECT_FALSE(Resources::Text("loadingstage/loading"));
     Resources::Restore();
     EXPECT_FALSE(Resources::Text("hot/aot/a"));
+    EXPECT_TRUE(Resources::Text("loadingstage/loading"));
+}
+
+// The app's package on a phone is not a folder.
+TEST(ResourcesTest, ReadsThePackageOfAPhone) {
+    struct PhonePackage : PackagedFiles {
+        std::vector<std::string> List() override { return {"Materials/Sky.shader"}; }
+        ByteBuffer Read(const std::string& path) override { return {path.begin(), path.end()}; }
+    };
+    Resources::SetFiles(std::make_unique<PhonePackage>());
+    EXPECT_EQ(Resources::Text("Materials/Sky"), "Materials/Sky.shader");
+    EXPECT_EQ(Resources::NamesBelow("Materials"), std::vector<std::string>{"Materials/Sky"});
+    Resources::SetFiles(std::make_unique<PackagedFiles>());
+    EXPECT_TRUE(Resources::Text("loadingstage/loading"));
 }
 
 TEST(ResourcesTest, WaitsForADiskThatCannotReadThePackageForNow) {
@@ -65,6 +81,7 @@ TEST(PreferencesTest, KeepsValuesByTheirType) {
     EXPECT_EQ(Preferences::Float("none", 7), 7);
     Preferences::Clear();
     EXPECT_FALSE(Preferences::Has("level"));
+    EXPECT_TRUE(Files::FilesBelow(App::DataFolder).empty());
     Files::DeleteTree(App::DataFolder);
 }
 
@@ -156,8 +173,19 @@ TEST(InputTest, ReportsEventsInTheNextFrameOnly) {
     Frame::Run(0.1);
     EXPECT_TRUE(Input::IsTapped());
     EXPECT_EQ(Input::Typed(), "x");
+    Input::PressKey(Key::Space);
+    Input::Scroll(2);
+    Input::Scroll(-0.5f);
+    Input::Move({30, 40});  // the mouse, without a button
     Frame::Run(0.1);
     EXPECT_EQ(Input::Typed(), "");
+    EXPECT_TRUE(Input::IsTapped());
+    EXPECT_EQ(Input::CurrentPointer().Scroll, 1.5f);
+    EXPECT_EQ(Input::CurrentPointer().Position, (Vec2{30, 40}));
+    EXPECT_TRUE(Input::Touches().empty());
+    Input::ReleaseKey(Key::Space);
+    Frame::Run(0.1);
+    EXPECT_EQ(Input::CurrentPointer().Scroll, 0);
 }
 
 TEST(InputTest, TracksHeldKeysAndFingers) {
@@ -214,11 +242,28 @@ TEST(TimeTest, StandsStillDuringPausesAndFollowsTheSpeedOfTheGame) {
 }
 
 TEST(ScreenTest, ScalesTheSafeAreaWithTheRenderSize) {
+    struct Phone : Host {
+        explicit Phone(bool& isFull) : IsFull(isFull) {}
+        void SetFullScreen(bool on) override { IsFull = on; }
+        bool& IsFull;
+    };
+    bool isFull = false;
+    Host::Set(std::make_unique<Phone>(isFull));
     Screen::SetDisplay({1000, 500}, {100, 0, 800, 500}, {2000, 1000});
     Screen::SetRenderSize({500, 250}, true);
+    EXPECT_TRUE(isFull);
+    Host::Set(std::make_unique<Host>());
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 400, 250}));
     EXPECT_EQ(Screen::NativeSize(), (PixelSize{2000, 1000}));
+    Screen::SetDisplay({1280, 720});
+    EXPECT_EQ(Screen::Size(), (PixelSize{1280, 720}));
+}
+
+TEST(ScreenTest, CapturesOneFrame) {
+    Screen::Capture("frame.png");
+    EXPECT_EQ(Screen::TakeCapture(), "frame.png");
+    EXPECT_EQ(Screen::TakeCapture(), "");
 }
 
 TEST(ScreenTest, KeepsTheRenderSizeWhenTheDisplayChanges) {

@@ -1,5 +1,6 @@
 // Tests of everything that is loaded in the background: assets, downloads, modules and videos. Also tests the
 // stand-in for the voice-chat service.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -93,6 +94,18 @@ TEST(Download, WritesTheFileAndDeletesItIfAborted) {
     wait(cut);
     EXPECT_NE(cut.Error(), "");
 
+    // Only encrypted redirections are followed: anybody could answer on another address.
+    Download redirected(address, path);
+    answer("HTTP/1.1 302 Found\r\nLocation: " + address + "\r\nContent-Length: 0\r\n\r\n");
+    wait(redirected);
+    EXPECT_NE(redirected.Error(), "");
+    Download local("file://" + path, folder / "copy");
+    wait(local);
+    EXPECT_NE(local.Error(), "");
+    Download nowhere(address, folder / "none/update.apk");
+    wait(nowhere);
+    EXPECT_TRUE(nowhere.Error().starts_with("cannot open " + folder.Path)) << nowhere.Error();
+
     Download endless(address, path);
     answer("HTTP/1.1 200 OK\r\nContent-Length: 500\r\n\r\nsome");
     while (endless.Received() < 4) std::this_thread::yield();
@@ -118,6 +131,20 @@ TEST(Modules, RegisterTheirComponentsByName) {
 
     EXPECT_THROW(Module::Load(ByteBuffer(1000, 1)), InvalidDataException);
     EXPECT_THROW(Module::Get("Nobody"), InvalidOperationException);
+    const std::size_t count = Module::Loaded().size();
+    const auto errorOf = [](const std::string& file, std::string_view type) -> std::string {
+        try {
+            Module::Load(Files::ReadAll(file), type);
+            return "";
+        } catch (const InvalidDataException& error) {
+            return error.what();
+        }
+    };
+    EXPECT_EQ(errorOf(TEST_MODULE, "Velmora.Main.Nobody"), "the module has no Velmora.Main.Nobody");
+    Dl_info library;  // one that is no module
+    ASSERT_TRUE(dladdr(dlsym(RTLD_DEFAULT, "png_access_version_number"), &library));
+    EXPECT_EQ(errorOf(library.dli_fname, ""), "the module has no function VelmoraModule");
+    EXPECT_EQ(Module::Loaded().size(), count);
 }
 
 TEST(Modules, AreRefusedIfTheyWereCompiledWithOtherHeaders) {
