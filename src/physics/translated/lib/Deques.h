@@ -173,7 +173,8 @@ template <class E> struct Queue {
     static void Clear(Cpu& cpu, Ptr<Deque> deque) {
         Deque d = cpu.Get(deque);
         auto destroy = [&cpu](u32 first, u32 last) {
-            for (; first != last; first += E::Size) E::Destroy(cpu, first);
+            if constexpr (std::is_base_of_v<HandleElement, E>)  // otherwise there is nothing to destroy
+                for (; first != last; first += E::Size) E::Destroy(cpu, first);
         };
         const bool isOneBlock = d.Start.Node == d.Finish.Node;
         for (u32 node = d.Start.Node + 4; node < d.Finish.Node; node += 4)
