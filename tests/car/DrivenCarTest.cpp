@@ -98,7 +98,8 @@ TEST(DrivenCar, MovesAsRecorded) {
         const double time = frame * frameSeconds;
         physics.SetThrottle(time < 5 ? 1 : 0);
         physics.SetSteer(time > 1.5 && time < 2 ? 0.4f : 0);
-        while (physics.TickCount() < std::lround(100 * time)) physics.Tick();
+        const auto dueTicks = static_cast<std::uint64_t>(std::lround(100 * time));
+        while (physics.TickCount() < dueTicks) physics.Tick();
         Frame::Run(frameSeconds);
         car.FollowPhysics();
         if (frame % 50 != 0) continue;

@@ -123,8 +123,9 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
     w(0.0f, 0.0f, 6.0f, 70.0f)(4.0f, 0.0f, 0.0f, 80.0f)(0.0f, 5.0f, 0.0f, 90.0f)(u8{0xFF});
 
     w(u16{2});
-    const auto submesh = [&w](int material, int slot, int part, int count, int firstVertex, int firstIndex) {
-        w(static_cast<u16>(material | slot << 8), static_cast<u16>(part | 0xFF00), u16{3},
+    const auto submesh = [&w](int material, int slot, int partNumber, int count, int firstVertex,
+                              int firstIndex) {
+        w(static_cast<u16>(material | slot << 8), static_cast<u16>(partNumber | 0xFF00), u16{3},
           static_cast<u16>(count));
         Unused(Unused(w, 2)(static_cast<u16>(firstVertex)), 14)(static_cast<u16>(firstIndex));
     };
