@@ -325,6 +325,14 @@ TEST_F(FxManagerTest, DoesNotKeepCarsAliveThatOwnTheirEffects) {
     EXPECT_TRUE(Playing().empty());
 }
 
+TEST_F(FxManagerTest, ShowsEffectsAlsoInTheNextScene) {
+    World->SurviveLoads();
+    ShowFileOn(Car, "long", Repeatedly);
+    Scenes::Load(Scenes::Add([] {}));
+    Frame::Run(0.01);
+    EXPECT_EQ(Playing().size(), 1u);
+}
+
 TEST_F(FxManagerTest, HidesOnlyTheEffectsOfACarThatThrows) {
     struct Faulty : FakeCar {
         bool IsFaulty = false;
