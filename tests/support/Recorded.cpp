@@ -1,7 +1,6 @@
 #include "tests/support/Recorded.h"
 
 #include <fmt/format.h>
-#include <fmt/ranges.h>
 
 #include <algorithm>
 #include <cmath>
@@ -112,13 +111,13 @@ testing::AssertionResult IsAsRecorded(const std::string& name, std::string_view 
     const auto differences = Differences(Files::ReadText(path), text, tolerance);
     if (differences.empty()) return testing::AssertionSuccess();
     constexpr std::size_t maxShown = 40;
-    const std::size_t shown = std::min(differences.size(), maxShown);
-    return testing::AssertionFailure() << fmt::format(
-               "{} is different. Recorded lines have a minus, new ones a plus:\n{}\n{}{}", path,
-               fmt::join(differences.begin(), differences.begin() + static_cast<std::ptrdiff_t>(shown), "\n"),
-               shown < differences.size() ? fmt::format("and {} further lines\n", differences.size() - shown)
-                                          : "",
-               howToRecord);
+    std::string shown;
+    for (std::size_t i = 0; i < std::min(differences.size(), maxShown); ++i) shown += differences[i] + "\n";
+    if (differences.size() > maxShown)
+        shown += fmt::format("and {} further lines\n", differences.size() - maxShown);
+    return testing::AssertionFailure()
+           << path << " is different. Recorded lines have a minus, new ones a plus:\n"
+           << shown << howToRecord;
 }
 
 }  // namespace Velmora::Testing
