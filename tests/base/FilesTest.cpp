@@ -139,8 +139,11 @@ TEST(Files, ReplaceSurvivesALossOfPowerAtAnyMoment) {
 TEST(Files, RepeatsFailedReadsWithoutDelayingEveryFrame) {
     const Testing::TempFolder folder;
     Files::Replace(folder / "file", "x");
-    DiskFaults::FailAllButChanges(folder.Path, 30);
-    EXPECT_EQ(Files::ReadText(folder / "file"), "x");
+    // A background thread always waits. The main thread does not if another test has just made it wait.
+    StartThread("Patient", [&](const std::stop_token&) {
+        DiskFaults::FailAllButChanges(folder.Path, 30);
+        EXPECT_EQ(Files::ReadText(folder / "file"), "x");
+    });
     DiskFaults::FailReads(1 << 30);
     const auto readAll = [&] {
         const auto start = std::chrono::steady_clock::now();

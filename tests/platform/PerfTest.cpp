@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "base/Bytes.h"
 #include "base/Errors.h"
 #include "base/Scan.h"
@@ -45,7 +47,10 @@ TEST(Perf, AddsUpTimesInEachFrameAndReportsSamples) {
     Perf::Add(Perf::Npc, 9);
     EXPECT_EQ(Perf::LastText(), " phys=0 ticks=0 stream=2.5 fx=0 main=0 load=0 ui=0 npc=0");
     Profiler::Record(Profiler::Updates, 3'100'000);
-    EXPECT_EQ(Perf::Engine(), "");  // the first call
+    static bool isFirstCall = true;  // in this process
+    if (std::exchange(isFirstCall, false)) {
+        EXPECT_EQ(Perf::Engine(), "");
+    }
     // On a busy machine, any stage of the frames above can have taken long enough to be listed.
     for (const auto stage :
          {Profiler::Frame, Profiler::Presenting, Profiler::Cameras, Profiler::LateUpdates, Profiler::Gui})

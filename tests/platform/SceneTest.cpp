@@ -111,6 +111,7 @@ TEST_F(SceneTest, DestroyedObjectsAreGoneImmediately) {
 }
 
 TEST_F(SceneTest, AnExceptionDoesNotStopOtherComponents) {
+    Frame::Run(11);  // so that the same errors of an earlier run are too old to count
     Testing::CaughtLog log;
     const auto car = Make("car");
     const auto a = Watch(car, "a");
