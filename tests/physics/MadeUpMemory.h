@@ -59,7 +59,7 @@ class MadeUpMemory {
     std::unordered_map<u32, Page> _pages;  // by address
     u32 _run = 0;                          // counts the runs
 
-    // Of the current run:
+    // The fields below describe the current run. _number says which made-up memory it uses.
     u32 _number = 0;
     u32 _accesses = 0, _pagesUsed = 0, _calls = 0;
     u32 _lastField = 0;
