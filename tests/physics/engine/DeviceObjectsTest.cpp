@@ -1,7 +1,11 @@
-// The objects that the engine creates on the graphics device: the buffers of meshes, pooled buffers, and
-// textures that are lent to models.
+// The objects that the engine creates on the graphics device: the buffers of meshes and billboards, pooled
+// buffers, and textures that are lent to models.
 #include <gtest/gtest.h>
 
+#include <array>
+#include <vector>
+
+#include "physics/translated/engine/Billboards.h"
 #include "physics/translated/engine/EngineMesh.h"
 #include "physics/translated/engine/EngineTexture.h"
 #include "physics/translated/engine/ResourcePool.h"
@@ -40,6 +44,8 @@ struct DeviceObjectsTest : testing::Test {
                 cpu.W32(cpu.Arg(arguments - 2), object);
                 ++Made;
                 MadeFor = cpu.ecx;
+                MadeWith.clear();
+                for (u32 i = 1; i < arguments - 2; ++i) MadeWith.push_back(cpu.Arg(i));
                 succeed(cpu, arguments);
             };
         };
@@ -64,6 +70,20 @@ struct DeviceObjectsTest : testing::Test {
         return first;
     }
 
+    // Makes a pool of textures that are lent to models. It has no textures yet.
+    u32 MakeRenderTargetPool() {
+        constexpr u32 formats = 0x12AA3E0;
+        const u32 pool = Machine.Alloc(272);
+        for (u32 k = 0; k < 3; ++k) {
+            MakeQueue<QueuedLease>(Ptr<Deque>(pool + 24 + 40 * k));
+            MakeQueue<QueuedId>(Ptr<Deque>(pool + 144 + 40 * k));
+        }
+        Machine.Map(formats, Machine.Read(Libraries.Map(7).Address, 28));
+        Machine.Put(FindOrInsertInTable(Machine, Ptr<HashTable>(formats), Array<u32>({21})),
+                    Machine.Alloc(16));
+        return pool;
+    }
+
     // Makes an empty queue. Its map has 8 entries, and its first block is in the middle of them.
     template <class E> void MakeQueue(Ptr<Deque> queue) {
         const u32 map = Machine.Alloc(32);
@@ -76,7 +96,8 @@ struct DeviceObjectsTest : testing::Test {
     Cpu Machine;
     PcLibraries Libraries{Machine};
     int Made = 0, Locks = 0;
-    u32 MadeFor = 0;  // the value of ecx when the last object was made
+    u32 MadeFor = 0;            // the value of ecx when the last object was made
+    std::vector<u32> MadeWith;  // its parameters, such as the size
 };
 
 TEST_F(DeviceObjectsTest, WritesAnUnchangedMeshOnlyOnce) {
@@ -143,17 +164,10 @@ TEST_F(DeviceObjectsTest, ReusesPooledBuffersThatAreOnlySlightlyTooLarge) {
 }
 
 TEST_F(DeviceObjectsTest, LendsTexturesToTheModelsWithTheLowestPriorityNumber) {
-    constexpr u32 build = 0xE82775, lend = 0xE82CB1, sweep = 0xE82AB6, formats = 0x12AA3E0;
-    const u32 pool = Machine.Alloc(272);
+    constexpr u32 build = 0xE82775, lend = 0xE82CB1, sweep = 0xE82AB6;
+    const u32 pool = MakeRenderTargetPool();
     Machine.W16(pool, 64);
     Machine.W16(pool + 6, 2);  // two textures of 64 x 64 pixels
-    for (u32 k = 0; k < 3; ++k) {
-        MakeQueue<QueuedLease>(Ptr<Deque>(pool + 24 + 40 * k));
-        MakeQueue<QueuedId>(Ptr<Deque>(pool + 144 + 40 * k));
-    }
-    Machine.Map(formats, Machine.Read(Libraries.Map(7).Address, 28));
-    const auto key = Array<u32>({21});
-    Machine.Put(FindOrInsertInTable(Machine, Ptr<HashTable>(formats), key), Machine.Alloc(16));
     Machine.Invoke(build, pool);
     EXPECT_EQ(Made, 2);
 
@@ -179,6 +193,98 @@ TEST_F(DeviceObjectsTest, LendsTexturesToTheModelsWithTheLowestPriorityNumber) {
     Machine.Put(near->*RefCounted::RefCount, Machine.Get(near->*SceneModel::LeaseCount));
     Machine.Invoke(sweep, pool, {1000, 1});
     EXPECT_EQ(ask(makeModel(99)), first);
+}
+
+TEST_F(DeviceObjectsTest, ChoosesTheTexturesForModelsByTheOptions) {
+    constexpr u32 configure = 0xE825B8, options = 0x118B280, quality = 0x118B284, halvesSizes = 0x118B288;
+    struct Case {
+        u32 Options, Quality, HalvesSizes;
+        std::array<u32, 3> Sizes, Counts;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {0, 0, 0, {128, 256, 512}, {32, 14, 2}},
+             {0, 1, 1, {64, 128, 256}, {28, 12, 2}},
+             {2, 2, 0, {128, 256, 512}, {24, 10, 2}},
+             {0, 3, 0, {128, 256, 512}, {20, 8, 2}},
+             {0, 4, 0, {128, 256, 512}, {16, 6, 2}},
+             {8, 7, 1, {64, 128, 256}, {16, 0, 2}},   // no textures of the second size
+             {1, 0, 1, {128, 256, 512}, {0, 0, 16}},  // only textures of the third size
+         }) {
+        SCOPED_TRACE(testing::Message() << c.Options << ", " << c.Quality << ", " << c.HalvesSizes);
+        Machine.W16(options, c.Options);
+        Machine.W32(quality, c.Quality);
+        Machine.W32(halvesSizes, c.HalvesSizes);
+        const u32 pool = MakeRenderTargetPool();
+        Made = 0;
+        Machine.Invoke(configure, pool);
+        u32 made = 0;
+        for (u32 k = 0; k < 3; ++k) {
+            EXPECT_EQ(Machine.R16(pool + 2 * k), c.Sizes[k]);
+            EXPECT_EQ(Machine.R16(pool + 6 + 2 * k), c.Counts[k]);
+            EXPECT_EQ(Queue<QueuedId>::Count(Machine, Ptr<Deque>(pool + 144 + 40 * k)), c.Counts[k]);
+            made += c.Counts[k];
+        }
+        EXPECT_EQ(Made, static_cast<int>(made));
+        ASSERT_GE(MadeWith.size(), 2u);
+        EXPECT_EQ(MadeWith[0], c.Sizes[2]);
+        EXPECT_EQ(MadeWith[1], c.Sizes[2]);
+    }
+}
+
+TEST_F(DeviceObjectsTest, BatchesDrawTheBillboardsWithTheLowestKeys) {
+    constexpr u32 createBuffers = 0xE81267, pulse = 0xE81468, add = 0xE820CE, build = 0xE814FB;
+    // Offsets in the batch.
+    constexpr u32 lastPulse = 28012, vertexCount = 28020, capacity = 28024, buffers = 28028,
+                  lastBuffer = 28036;
+    Machine.W8(0x118876C, 1);  // allows batches
+    const u32 batch = Machine.Alloc(28060);
+    Machine.W32(batch + lastPulse, ~0u);
+    Machine.W16(batch + lastBuffer, 0xFFFF);
+    Machine.Invoke(createBuffers, batch);
+    EXPECT_EQ(Made, 2);
+    EXPECT_EQ(MadeWith, (std::vector<u32>{24 * 65536, 0x208, 0x142, 0}));
+    EXPECT_EQ(Machine.R32(batch + capacity), 65536u);
+    Machine.W32(batch + capacity, 20);
+
+    // Adds a set of vertices that are all at the same place.
+    auto addSet = [&](F32 x, u32 vertices, u32 key) {
+        const Ptr<BillboardSet> set(Machine.Alloc(32));
+        Machine.Put(set->*BillboardSet::VertexCount, vertices);
+        Machine.Put(set->*BillboardSet::Template,
+                    Ptr<QuadVertex>(Machine.Alloc(vertices * u32{sizeof(QuadVertex)})));
+        const u32 entry = Machine.Alloc(28);
+        Machine.Put(Ptr<F32>(entry), x);
+        Machine.W32(entry + 12, set.Address);
+        Machine.W32(entry + 20, key);
+        Machine.Invoke(add, batch, {entry});
+    };
+    // Builds the batch, and returns where the vertices are that the buffer filled last contains.
+    auto built = [&] {
+        Machine.Invoke(build, batch, {0, 0});
+        const u32 last = Machine.R16(batch + lastBuffer);
+        const Ptr<VertexBufferResource> buffer(Machine.R32(batch + buffers + 4 * last));
+        const u32 data = Machine.Get(buffer->*BufferResource::DeviceBuffer).Address + BufferMemory;
+        std::vector<float> places{static_cast<float>(last)};
+        for (u32 i = 0; i < Machine.R32(batch + vertexCount); ++i)
+            places.push_back(Machine.RF32(data + i * u32{sizeof(QuadVertex)}));
+        return places;
+    };
+    Machine.Invoke(pulse, batch, {1000});
+    addSet(F32(30), 19, 30);  // does not fit after the first two
+    addSet(F32(10), 1, 10);
+    addSet(F32(40), 1, 40);  // would fit, but comes after one that does not
+    addSet(F32(20), 2, 20);
+    EXPECT_EQ(built(), (std::vector<float>{0, 10, 20, 20}));
+
+    Machine.Invoke(pulse, batch, {1099});  // too soon for new billboards
+    addSet(F32(1), 1, 1);
+    EXPECT_EQ(built(), (std::vector<float>{0, 10, 20, 20}));
+    Machine.Invoke(pulse, batch, {1100});
+    addSet(F32(2), 1, 1);
+    EXPECT_EQ(built(), (std::vector<float>{1, 2}));
+    Machine.Invoke(pulse, batch, {1200});
+    addSet(F32(3), 1, 1);
+    EXPECT_EQ(built(), (std::vector<float>{0, 3}));
 }
 
 }  // namespace
