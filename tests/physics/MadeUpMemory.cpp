@@ -44,9 +44,11 @@ MadeUpMemory::MadeUpMemory() {
     _cpu.OnMissingCall = [this](Cpu&, u32 target) { return AnswerCall(target); };
 }
 
-std::optional<MadeUpMemory::Result> MadeUpMemory::Run(u32 routine, u32 number) {
+std::optional<MadeUpMemory::Result> MadeUpMemory::Run(u32 routine, u32 number,
+                                                      std::span<const ChosenWord> chosen) {
     ++_run;
     _number = number;
+    _chosen = chosen;
     _accesses = _pagesUsed = _calls = _lastField = 0;
     _words.clear();
     _lastWritten = _writtenBefore = {};
@@ -147,6 +149,8 @@ void MadeUpMemory::AddToHash(u32 word) {
 
 // Neighbouring words usually have the same kind of content, as in vectors and matrices.
 u32 MadeUpMemory::MakeUp(u32 address) const {
+    for (const ChosenWord& word : _chosen)
+        if (word.Address == address) return word.Value;
     const u64 random = Mix(u64{_number} << 32 | address);
     const u64 common = Mix(u64{_number} << 32 | address / 64 * 64 | 1);
     const u32 value = static_cast<u32>(random >> 32);

@@ -5,6 +5,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -27,10 +28,15 @@ class MadeUpMemory {
         std::vector<u32> Steps;
     };
 
+    // A word that has a chosen value instead of a made-up one.
+    struct ChosenWord {
+        u32 Address, Value;
+    };
+
     MadeUpMemory();
     // Calls a routine. Each number stands for other memory. Returns nothing if the routine does not end soon,
     // or if its results could depend on the compiler.
-    std::optional<Result> Run(u32 routine, u32 number);
+    std::optional<Result> Run(u32 routine, u32 number, std::span<const ChosenWord> chosen = {});
 
   private:
     struct Page {
@@ -61,6 +67,7 @@ class MadeUpMemory {
 
     // The fields below describe the current run. _number says which made-up memory it uses.
     u32 _number = 0;
+    std::span<const ChosenWord> _chosen;
     u32 _accesses = 0, _pagesUsed = 0, _calls = 0;
     u32 _lastField = 0;
     std::vector<u32> _words;  // the addresses of all words that were made up

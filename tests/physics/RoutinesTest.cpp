@@ -1,9 +1,12 @@
 // Calls every routine of the PC program on made-up memory, and compares what it does with Routines.txt. Each
 // line there has the address of a routine, the name of its C++ function, and some trials: the number of the
-// made-up memory, and a hash of what the routine did with it.
+// made-up memory, and a hash of what the routine did with it. Many trials choose the values of some words,
+// +ADDRESS=VALUE, because a routine does not do its main work in every memory: for example, its list may need
+// elements, or two of its objects the same name.
 //
 // To record anew what has deliberately changed, run RECORD=1 ./test DoWhatIsRecorded. This chooses new trials
-// for the routines that have changed, and keeps the lines of all others.
+// for the routines that have changed, and keeps the lines of all others. Trials with chosen words stay, with
+// new hashes. To add one, write it with any hash and record anew.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -31,6 +34,7 @@ constexpr u32 Addresses[] = {
 
 struct Trial {
     u32 Memory = 0;
+    std::vector<MadeUpMemory::ChosenWord> Words;
     u32 Hash = 0;
 };
 
@@ -38,6 +42,24 @@ struct Record {
     std::string Name;
     std::vector<Trial> Trials;
 };
+
+std::istream& operator>>(std::istream& in, Trial& trial) {
+    char mark = 0;
+    trial.Words.clear();
+    in >> std::dec >> trial.Memory >> std::hex;
+    while (in >> mark && mark == '+') {
+        MadeUpMemory::ChosenWord word;
+        in >> word.Address >> mark >> word.Value;
+        trial.Words.push_back(word);
+    }
+    return in >> trial.Hash;
+}
+
+std::string ToText(const Trial& trial) {
+    std::string text = fmt::format(" {}", trial.Memory);
+    for (const auto& word : trial.Words) text += fmt::format("+{:x}={:x}", word.Address, word.Value);
+    return text + fmt::format(":{:08x}", trial.Hash);
+}
 
 std::map<u32, Record> ReadRecords(const std::string& path) {
     std::map<u32, Record> records;
@@ -48,9 +70,7 @@ std::map<u32, Record> ReadRecords(const std::string& path) {
         words >> std::hex >> address;
         Record& record = records[address];
         words >> record.Name;
-        char colon;
-        for (Trial trial; words >> std::dec >> trial.Memory >> colon >> std::hex >> trial.Hash;)
-            record.Trials.push_back(trial);
+        for (Trial trial; words >> trial;) record.Trials.push_back(trial);
     }
     return records;
 }
@@ -58,13 +78,14 @@ std::map<u32, Record> ReadRecords(const std::string& path) {
 bool DoesAsRecorded(u32 address, const std::vector<Trial>& trials) {
     MadeUpMemory memory;
     return std::all_of(trials.begin(), trials.end(), [&](const Trial& trial) {
-        const auto result = memory.Run(address, trial.Memory);
+        const auto result = memory.Run(address, trial.Memory, trial.Words);
         return result && result->Hash == trial.Hash;
     });
 }
 
-// Returns a few trials that together show the most of what a routine can do. The best ones come first.
-std::vector<Trial> ChooseTrials(u32 address) {
+// Returns the known trials with chosen words, and a few others that together show the most of what a routine
+// can do. The best ones come first.
+std::vector<Trial> ChooseTrials(u32 address, const std::vector<Trial>& known) {
     constexpr u32 memories = 300;
     constexpr std::size_t most = 8;
     struct Candidate {
@@ -76,21 +97,29 @@ std::vector<Trial> ChooseTrials(u32 address) {
     for (u32 number = 1; number <= memories; ++number) {
         if (number % 32 == 1) memory.emplace();  // frees the pages of earlier trials
         if (auto result = memory->Run(address, number))
-            candidates.push_back({{number, result->Hash}, std::move(result->Steps)});
+            candidates.push_back({{number, {}, result->Hash}, std::move(result->Steps)});
     }
     std::vector<Trial> chosen;
-    while (!candidates.empty() && chosen.size() < most) {
+    auto choose = [&](const Trial& trial, const std::vector<u32>& steps) {
+        chosen.push_back(trial);
+        for (Candidate& candidate : candidates)
+            std::erase_if(candidate.NewSteps, [&steps](u32 step) {
+                return std::binary_search(steps.begin(), steps.end(), step);
+            });
+    };
+    for (const Trial& trial : known) {
+        if (trial.Words.empty()) continue;
+        if (const auto result = memory->Run(address, trial.Memory, trial.Words))
+            choose({trial.Memory, trial.Words, result->Hash}, result->Steps);
+    }
+    for (std::size_t i = 0; i < most && !candidates.empty(); ++i) {
         const auto best = std::max_element(
             candidates.begin(), candidates.end(),
             [](const Candidate& a, const Candidate& b) { return a.NewSteps.size() < b.NewSteps.size(); });
         if (best->NewSteps.empty() && !chosen.empty()) break;
-        chosen.push_back(best->TheTrial);
-        const std::vector<u32> known = std::move(best->NewSteps);
+        const Candidate taken = std::move(*best);
         candidates.erase(best);
-        for (Candidate& candidate : candidates)
-            std::erase_if(candidate.NewSteps, [&known](u32 step) {
-                return std::binary_search(known.begin(), known.end(), step);
-            });
+        choose(taken.TheTrial, taken.NewSteps);
     }
     return chosen;
 }
@@ -126,9 +155,9 @@ void RecordAnew(const std::string& path) {
     for (const u32 address : Addresses) {
         const auto known = records.find(address);
         std::vector<Trial> trials = known != records.end() ? known->second.Trials : std::vector<Trial>();
-        if (trials.empty() || !DoesAsRecorded(address, trials)) trials = ChooseTrials(address);
+        if (trials.empty() || !DoesAsRecorded(address, trials)) trials = ChooseTrials(address, trials);
         text += fmt::format("{:08X} {}", address, names.at(address));
-        for (const Trial& trial : trials) text += fmt::format(" {}:{:08x}", trial.Memory, trial.Hash);
+        for (const Trial& trial : trials) text += ToText(trial);
         text += trials.empty() ? " -\n" : "\n";
     }
     Files::Replace(path, text);
