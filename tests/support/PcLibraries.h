@@ -56,6 +56,19 @@ class PcLibraries {
         return table;
     }
 
+    // Makes the objects with this vtable instances of a class, for the PC program's dynamic_cast. `type` is
+    // the address of the type information (RTTI) of the class.
+    void SetClass(u32 vtable, u32 type) {
+        const u32 records = _cpu.Alloc(128);
+        _cpu.W32(vtable - 4, records);
+        _cpu.W32(records + 16, records + 32);
+        _cpu.W32(records + 32 + 8, 1);
+        _cpu.W32(records + 32 + 12, records + 64);
+        _cpu.W32(records + 64, records + 80);
+        _cpu.W32(records + 80, type);
+        _cpu.W32(records + 80 + 12, ~0u);
+    }
+
     // Constructs a string with its own storage.
     Ptr<WideString> String(std::u16string_view text) {
         const Ptr<WideString> string(_cpu.Alloc(4));

@@ -60,6 +60,8 @@ struct DeviceObjectsTest : testing::Test {
         Machine.W32(resources + 4, resources);
     }
 
+    ~DeviceObjectsTest() override { EXPECT_EQ(Machine.esp, StackTop); }
+
     template <class T> Ptr<T> Array(std::initializer_list<T> elements) {
         const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
         Ptr<T> next = first;
@@ -79,8 +81,9 @@ struct DeviceObjectsTest : testing::Test {
             MakeQueue<QueuedId>(Ptr<Deque>(pool + 144 + 40 * k));
         }
         Machine.Map(formats, Machine.Read(Libraries.Map(7).Address, 28));
-        Machine.Put(FindOrInsertInTable(Machine, Ptr<HashTable>(formats), Array<u32>({21})),
-                    Machine.Alloc(16));
+        const Ptr<PixelFormat> format(Machine.Alloc(16));
+        Machine.Put(format->*PixelFormat::Code, 77);
+        Machine.Put(FindOrInsertInTable(Machine, Ptr<HashTable>(formats), Array<u32>({21})), format.Address);
         return pool;
     }
 
@@ -95,6 +98,7 @@ struct DeviceObjectsTest : testing::Test {
 
     Cpu Machine;
     PcLibraries Libraries{Machine};
+    const u32 StackTop = Machine.esp;
     int Made = 0, Locks = 0;
     u32 MadeFor = 0;            // the value of ecx when the last object was made
     std::vector<u32> MadeWith;  // its parameters, such as the size
@@ -137,16 +141,8 @@ TEST_F(DeviceObjectsTest, WritesAnUnchangedMeshOnlyOnce) {
 
 TEST_F(DeviceObjectsTest, ReusesPooledBuffersThatAreOnlySlightlyTooLarge) {
     MakeQueue<QueuedHandle>(TheResourcePool->*ResourcePool::VertexBuffers);
-    // The type information (RTTI) of a pool entry, for the PC program's dynamic_cast.
     const u32 entryVtable = Libraries.AddVtable({});
-    const u32 records = Machine.Alloc(128);
-    Machine.W32(entryVtable - 4, records);
-    Machine.W32(records + 16, records + 32);
-    Machine.W32(records + 32 + 8, 1);
-    Machine.W32(records + 32 + 12, records + 64);
-    Machine.W32(records + 64, records + 80);
-    Machine.W32(records + 80, 0x116D994);
-    Machine.W32(records + 80 + 12, ~0u);
+    Libraries.SetClass(entryVtable, 0x116D994);
     for (const u32 capacity : {900u, 899u, 700u, 599u}) {
         const Ptr<u32> entry = Array<u32>({entryVtable, 0, 0, 0, 0, capacity, 32, capacity, 8, 0x112, 0});
         Queue<QueuedHandle>::Append(Machine, TheResourcePool->*ResourcePool::VertexBuffers,
@@ -161,6 +157,40 @@ TEST_F(DeviceObjectsTest, ReusesPooledBuffersThatAreOnlySlightlyTooLarge) {
     EXPECT_GT(take(599, 2), 0x70000000u);  // a new buffer, because the vertex format differs
     EXPECT_EQ(take(599), 599u);
     EXPECT_EQ(Made, 2);
+}
+
+TEST_F(DeviceObjectsTest, ReusesPooledTexturesWithTheSameParameters) {
+    constexpr u32 key = 7, entryVtable = 0x10E603C, dispose = 5, texture = 0x1234;
+    const auto buckets = TheResourcePool->*ResourcePool::TextureBuckets;
+    ConstructTree(Machine, buckets);
+    const u32 bucket = Machine.Alloc(64);
+    MakeQueue<QueuedHandle>(Ptr<Deque>(bucket + 24));
+    Machine.Put(FindOrInsertInTree<u32>(Machine, buckets, Array<u32>({key})), bucket);
+    Libraries.SetClass(entryVtable, 0x116D9E8);
+    int disposed = 0;
+    Machine.W32(entryVtable + 4 * dispose, Libraries.Add([&](Cpu& cpu) {
+        ++disposed;
+        cpu.Ret(0);
+    }));
+
+    const TextureParameters wanted{64, 32, 1, 0, 21, 0};
+    TextureParameters other = wanted;
+    other.Height = 64;
+    auto take = [&](const TextureParameters& p) { return AcquireTexture(Machine, TheResourcePool, key, p); };
+    ReturnTexture(Machine, TheResourcePool, key, texture + 1, other);
+    ReturnTexture(Machine, TheResourcePool, key, texture, wanted);
+    ReturnTexture(Machine, TheResourcePool, key + 1, texture, wanted);  // there is no such bucket
+    EXPECT_EQ(take(wanted), texture);
+    EXPECT_EQ(Made, 0);
+    EXPECT_GT(take(wanted), 0x70000000u);  // a new texture
+    EXPECT_EQ(MadeWith, (std::vector<u32>{64, 32, 1, 0, 21, 0}));
+    EXPECT_EQ(take(other), texture + 1);
+    EXPECT_EQ(AcquireTexture(Machine, TheResourcePool, key + 1, wanted), 0u);
+
+    Machine.Put(TheResourcePool->*ResourcePool::Stamp, ~0u);  // textures are not kept any longer
+    ReturnTexture(Machine, TheResourcePool, key, texture, wanted);
+    EXPECT_EQ(disposed, 1);
+    EXPECT_GT(take(wanted), 0x70000000u);
 }
 
 TEST_F(DeviceObjectsTest, LendsTexturesToTheModelsWithTheLowestPriorityNumber) {
@@ -183,16 +213,29 @@ TEST_F(DeviceObjectsTest, LendsTexturesToTheModelsWithTheLowestPriorityNumber) {
         return Machine.Get(Ptr<Handle>(out));
     };
     const auto near = makeModel(10), far = makeModel(30), between = makeModel(20);
-    const Handle first = ask(near);
-    const Handle second = ask(far);
+    const Handle first = ask(far);
+    const Handle second = ask(near);
     EXPECT_TRUE(first && second && first != second);
     EXPECT_FALSE(ask(makeModel(30)));
-    EXPECT_EQ(ask(between), second);
+    // The model that loses its texture no longer draws the level that used it.
+    const auto target = LevelOf(far, 1)->*SceneModel::Level::Target;
+    Machine.Put(target, first);
+    Machine.Put(far->*SceneModel::DrawnLevel, 1);
+    EXPECT_EQ(ask(between), first);
+    EXPECT_FALSE(Machine.Get(target));
+    EXPECT_EQ(Machine.Get(far->*SceneModel::DrawnLevel), SceneModel::NoLevel);
+    EXPECT_FALSE(ask(makeModel(20)));
 
     // The sweep takes the texture back from a model to which only its lease still refers.
+    auto sweepAt = [&](u32 now, u32 force) { Machine.Invoke(sweep, pool, {now, force}); };
+    sweepAt(1000, 1);
     Machine.Put(near->*RefCounted::RefCount, Machine.Get(near->*SceneModel::LeaseCount));
-    Machine.Invoke(sweep, pool, {1000, 1});
-    EXPECT_EQ(ask(makeModel(99)), first);
+    sweepAt(1499, 0);  // too soon
+    EXPECT_EQ(Machine.Get(near->*SceneModel::LeaseCount), 1u);
+    sweepAt(1500, 0);
+    EXPECT_EQ(Machine.Get(near->*SceneModel::LeaseCount), 0u);
+    EXPECT_EQ(ask(makeModel(99)), second);
+    EXPECT_FALSE(ask(makeModel(99)));
 }
 
 TEST_F(DeviceObjectsTest, ChoosesTheTexturesForModelsByTheOptions) {
@@ -225,9 +268,7 @@ TEST_F(DeviceObjectsTest, ChoosesTheTexturesForModelsByTheOptions) {
             made += c.Counts[k];
         }
         EXPECT_EQ(Made, static_cast<int>(made));
-        ASSERT_GE(MadeWith.size(), 2u);
-        EXPECT_EQ(MadeWith[0], c.Sizes[2]);
-        EXPECT_EQ(MadeWith[1], c.Sizes[2]);
+        EXPECT_EQ(MadeWith, (std::vector<u32>{c.Sizes[2], c.Sizes[2], 1, 1, 77, 0}));
     }
 }
 

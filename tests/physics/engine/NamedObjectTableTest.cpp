@@ -13,6 +13,8 @@ namespace {
 constexpr u32 Load = 0xE8091C, Find = 0xE80F35, FindSection = 0xD64AD8, ClassRegistry = 0x1187148;
 
 struct NamedObjectTableTest : testing::Test {
+    ~NamedObjectTableTest() override { EXPECT_EQ(Machine.esp, StackTop); }
+
     // Stores elements in emulated memory, as a vector of the PC program.
     template <class T> VectorOf<T> Vector(const std::vector<T>& elements) {
         const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
@@ -42,6 +44,7 @@ struct NamedObjectTableTest : testing::Test {
 
     Cpu Machine;
     PcLibraries Libraries{Machine};
+    const u32 StackTop = Machine.esp;
     const u32 Table = Machine.Alloc(8);
 };
 
@@ -50,8 +53,8 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     Libraries.Literal(0x107EC90, u"name");
     const Ptr<PropertyNode> section(Machine.Alloc(64));
     Machine.Put(section->*PropertyNode::Children,
-                Vector<Ptr<PropertyNode>>(
-                    {Node(u"entry", u"wheel"), Node(u"comment", u"door"), Node(u"entry", u"lamp")}));
+                Vector<Ptr<PropertyNode>>({Node(u"entry", u"wheel"), Node(u"comment", u"door"),
+                                           Node(u"entry", u"lamp"), Node(u"entry", u"")}));
     Libraries.Serve(FindSection, [&](Cpu& cpu) {
         cpu.W32(cpu.Arg(0), section.Address);
         cpu.Ret(0);
@@ -77,8 +80,10 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     }));
     Machine.W32(ClassRegistry + 8, factories.Address);
 
-    // Only the lamp has data. The stream contains the tag of a new object, its class, its key and its number.
-    const std::vector<u8> bytes = {0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 42, 0, 0, 0};
+    // The lamp and the entry without a name have data. Each stream contains the tag of a new object, its
+    // class, its key and its number.
+    const std::vector<u8> bytes = {0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 42, 0, 0, 0,
+                                   0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 43, 0, 0, 0};
     std::string calls;
     u32 offset = 0;
     const u32 data = Machine.Alloc(16);
@@ -90,7 +95,7 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
                                                 }},
                                                {ObjectReader::Close,
                                                 [&](Cpu& cpu) {
-                                                    calls += "close";
+                                                    calls += "close ";
                                                     cpu.Ret(0);
                                                 }},
                                                {ObjectReader::Read, [&](Cpu& cpu) {
@@ -100,18 +105,21 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
                                                     cpu.Ret(8);
                                                 }}}));
     Machine.W32(description, Libraries.AddVtable({{16, [&](Cpu& cpu) {
-                                                       const bool hasData =
-                                                           Libraries.Text(Ptr<u16>(cpu.Arg(1))) == "lamp";
-                                                       cpu.W32(cpu.Arg(0), hasData ? data : 0);
+                                                       const std::string name =
+                                                           Libraries.Text(Ptr<u16>(cpu.Arg(1)));
+                                                       cpu.W32(cpu.Arg(0), name != "wheel" ? data : 0);
                                                        cpu.Ret(16);
                                                    }}}));
     Machine.Invoke(Load, Table, {description});
 
-    EXPECT_EQ(Machine.R32(Table), 2u);
-    EXPECT_EQ(calls, "open close");
+    EXPECT_EQ(Machine.R32(Table), 3u);
+    EXPECT_EQ(calls, "open close open close ");
     const Handle lamp = FindByName(u"lamp");
     ASSERT_TRUE(lamp);
     EXPECT_EQ(Machine.R32(lamp.Address + number), 42u);
+    const Handle nameless = FindByName(u"entry");  // has the name of its element
+    ASSERT_TRUE(nameless);
+    EXPECT_EQ(Machine.R32(nameless.Address + number), 43u);
     EXPECT_FALSE(FindByName(u"wheel"));
     EXPECT_FALSE(FindByName(u"door"));
 }

@@ -27,25 +27,21 @@ struct ObjectManagerTest : testing::Test {
             {{TextureRequest::ByteCount, [respond](Cpu& cpu) { respond(cpu, cpu.R32(cpu.ecx + 8), 0); }}});
         StreamVtable =
             Libraries.AddVtable({{StreamState::StartLoading, [respond](Cpu& cpu) { respond(cpu, 0, 0); }}});
-        // The type information (RTTI) of a request, for the PC program's dynamic_cast.
-        const u32 records = Machine.Alloc(128);
-        Machine.W32(RequestVtable - 4, records);
-        Machine.W32(records + 16, records + 32);
-        Machine.W32(records + 32 + 8, 1);
-        Machine.W32(records + 32 + 12, records + 64);
-        Machine.W32(records + 64, records + 80);
-        Machine.W32(records + 80, 0x116E5C0);
-        Machine.W32(records + 80 + 12, ~0u);
+        Libraries.SetClass(RequestVtable, 0x116E5C0);
         Libraries.Serve(StartLoading, [this, respond](Cpu& cpu) {
             const u32 texture = cpu.Arg(0);
             Started += static_cast<char>(cpu.R32(texture + 112));
             if (Refuses) cpu.W8(cpu.Arg(3), WantsPause);
             respond(cpu, !Refuses, 16);
         });
-        // The log accepts every entry and ignores it.
         Machine.W32(Machine.Get(Machine.Get(Manager->*ObjectManager::Log)->*RefCounted::VtablePointer) + 4,
-                    Libraries.Add([respond](Cpu& cpu) { respond(cpu, 0, 28); }));
+                    Libraries.Add([this, respond](Cpu& cpu) {
+                        Log += Libraries.Text(Ptr<u16>(cpu.Arg(4))) + "\n";
+                        respond(cpu, 0, 28);
+                    }));
     }
+
+    ~ObjectManagerTest() override { EXPECT_EQ(Machine.esp, StackTop); }
 
     // Adds a request to load a texture. A low priority number comes first.
     void Request(char name, u32 bytes, u32 priority) {
@@ -61,12 +57,23 @@ struct ObjectManagerTest : testing::Test {
         Machine.W32(source + 8, bytes);
         Machine.W32(texture.Address + 112, static_cast<u32>(name));
         Machine.Put((texture->*TextureResource::Stream)->*StreamState::VtablePointer, StreamVtable);
-        Machine.Put(texture->*TextureResource::Name, Machine.Get(Libraries.String(u"road")));
+        Machine.Put(texture->*TextureResource::Name,
+                    Machine.Get(Libraries.String(std::u16string(1, static_cast<char16_t>(name)))));
         for (u32 i = 0; i < MessageRing::LineCount; ++i)
             ConstructString(Machine, ((texture->*TextureResource::Messages)->*MessageRing::Lines) + i,
                             DefaultStringManager);
         Machine.Invoke(Add, Manager.Address, {request.Address});
         LastTexture = texture;
+        LastRequest = request;
+    }
+    // Returns the messages of the texture that was requested last.
+    std::string Messages() {
+        const auto ring = LastTexture->*TextureResource::Messages;
+        std::string messages;
+        for (i32 i = 0; i < Machine.Get(ring->*MessageRing::Next); ++i)
+            messages +=
+                Libraries.Text(Machine.Get((ring->*MessageRing::Lines) + static_cast<u32>(i)).Text) + "; ";
+        return messages;
     }
     // Updates the manager once, and returns the names of the textures whose loading has started.
     std::string UpdateAt(u32 now) {
@@ -76,11 +83,13 @@ struct ObjectManagerTest : testing::Test {
 
     Cpu Machine;
     PcLibraries Libraries{Machine};
+    const u32 StackTop = Machine.esp;
     const Ptr<ObjectManager> Manager{Machine.Alloc(96)};
     u32 RequestVtable = 0, SourceVtable = 0, StreamVtable = 0;
-    std::string Started;
+    std::string Started, Log;
     bool Refuses = false, WantsPause = false;
     Ptr<TextureResource> LastTexture;
+    Ptr<TextureRequest> LastRequest;
 };
 
 TEST_F(ObjectManagerTest, StartsTexturesByPriorityWithinTheBudget) {
@@ -105,8 +114,75 @@ TEST_F(ObjectManagerTest, PausesIfARefusalAsksForIt) {
     EXPECT_EQ(UpdateAt(1500), "");
     WantsPause = false;
     EXPECT_EQ(UpdateAt(2001), "b");
-    const auto lines = (LastTexture->*TextureResource::Messages)->*MessageRing::Lines;
-    EXPECT_EQ(Libraries.Text(Machine.Get(lines).Text).substr(0, 1), "0");  // the line starts with the time
+}
+
+TEST_F(ObjectManagerTest, ReportsWhatHappensToEachTexture) {
+    // The texts of the PC program are in its memory image. These stand for them.
+    for (const auto& [address, text] : std::initializer_list<std::pair<u32, const char16_t*>>{
+             {0x107C138, u":"},
+             {0x10E89A4, u"added"},
+             {0x10E898C, u"%u: add %s"},
+             {0x10E8820, u"found"},
+             {0x10E8804, u"%s is found"},
+             {0x10E893C, u"finished"},
+             {0x10E8920, u"finished"},
+             {0x10E890C, u"waits"},
+             {0x10E88F0, u"%s waits"},
+             {0x10E88E0, u"started"},
+             {0x10E88C0, u"%s starts, %u"},
+             {0x10E88B0, u"pause"},
+             {0x10E8898, u"%s pauses"},
+             {0x10E8888, u"refused"},
+             {0x10E8870, u"%s refused"},
+             {0x10E8858, u"retired"},
+             {0x10E883C, u"retire"},
+             {0x10E895C, u"%u: start %u"},
+         })
+        Libraries.Literal(address, text);
+    Libraries.Now = 5;
+    auto finish = [&] { Machine.W32(LastRequest.Address + 48, 1); };
+
+    Request('a', 0x300000, 1);
+    const u32 link = Machine.Alloc(8);
+    Machine.W32(link + 4, 1);
+    Machine.Put(LastRequest->*TextureRequest::Link, Ptr<void>(link));
+    UpdateAt(1000);
+    EXPECT_EQ(Messages(), "5:added; 5:started; 5:retired; ");
+    EXPECT_EQ(Machine.Get((LastTexture->*TextureResource::Stream)->*StreamState::State),
+              StreamState::Loading);
+    EXPECT_FALSE(Machine.Get(LastRequest->*TextureRequest::Texture));
+    EXPECT_FALSE(Machine.Get(LastRequest->*TextureRequest::Link));
+    EXPECT_EQ(Machine.R32(link + 4), 0u);
+
+    Request('b', 0x4FFFFF, 1);
+    UpdateAt(1031);
+    finish();
+    UpdateAt(1062);
+    EXPECT_EQ(Messages(), "5:added; 5:waits; 5:finished; 5:retired; ");
+
+    Request('c', 100, 1);
+    finish();
+    UpdateAt(1301);  // looks for finished requests before it starts others
+    EXPECT_EQ(Messages(), "5:added; 5:found; 5:retired; ");
+
+    Refuses = true;
+    Request('d', 100, 1);
+    UpdateAt(1332);
+    EXPECT_EQ(Messages(), "5:added; 5:refused; ");
+    EXPECT_EQ(Machine.Get((LastTexture->*TextureResource::Stream)->*StreamState::State),
+              StreamState::Refused);
+
+    WantsPause = true;
+    Request('e', 100, 1);
+    UpdateAt(1363);
+    EXPECT_EQ(Messages(), "5:added; 5:pause; ");
+
+    EXPECT_EQ(Log,
+              "5: add a\nretire\n5: start 1\na starts, 2097152\n"
+              "5: add b\n5: start 1\nb waits\n5: start 1\nfinished\n"
+              "5: add c\nretire\nc is found\n"
+              "5: add d\n5: start 1\nd refused\n"
+              "5: add e\n5: start 1\ne pauses\n");
 }
 
 }  // namespace

@@ -74,6 +74,9 @@ TEST_F(StringsTest, ParsesIntegersLikeThePcProgram) {
     for (const auto& [text, wanted, rest, negative] : std::initializer_list<Case>{
              {u"  42", 42},
              {u"0x1F;", 31, ";"},
+             {u"0xab", 171},
+             {u"0xFFFFFFFF", 0xFFFFFFFF},
+             {u"0x100000000", {}},
              {u"0x", {}},
              {u"017", 15},
              {u"08", 0, "8"},
