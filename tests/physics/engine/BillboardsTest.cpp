@@ -40,6 +40,14 @@ TEST(Billboards, EachItemBecomesAQuadAndOtherVerticesOnlyMove) {
     }
     EXPECT_EQ(cpu.Get(out + 6).Position.x, 1);
     EXPECT_EQ(cpu.Get(out + 6).U, 1);
+
+    // With a tint, whose third channel is a half here, the brightness of 0.5 has half its effect.
+    cpu.W8(0x118881C, 1);
+    cpu.W32(0x1188820, 0x200040);
+    cpu.Put(Ptr<F32>(0x10E47A0), F32(1 / 64.0));
+    cpu.Put(source, {{}, {200, 80, 64, 9}, F32(1), F32(0.5)});
+    BuildBillboards(cpu, set, {F32(1), F32(), F32()}, 0, F32(0.5), out);
+    EXPECT_EQ(cpu.R32(out.Address + 12), 0x09241E96u);  // 200 * 0.75, 80 * 0.375, 64 * 0.5625
 }
 
 }  // namespace

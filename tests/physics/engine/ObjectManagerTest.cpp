@@ -97,8 +97,8 @@ TEST_F(ObjectManagerTest, StartsTexturesByPriorityWithinTheBudget) {
     EXPECT_EQ(Machine.Get(Manager->*ObjectManager::Budget), 0x100000u);
     Request('c', 0x80000, 30);
     Request('a', 0x100000, 10);
-    // Exceeds the largest budget, so it starts without waiting, and uses up the whole budget.
-    Request('b', 0x600000, 20);
+    // As large as the largest budget, so it starts without waiting, and uses up the whole budget.
+    Request('b', 0x500000, 20);
     EXPECT_EQ(UpdateAt(1301), "ab");
     Request('d', 0x400000, 1);
     EXPECT_EQ(UpdateAt(1332), "");    // the budget is too small
@@ -143,6 +143,7 @@ TEST_F(ObjectManagerTest, ReportsWhatHappensToEachTexture) {
     auto finish = [&] { Machine.W32(LastRequest.Address + 48, 1); };
 
     Request('a', 0x300000, 1);
+    Request('b', 0x200000, 2);  // uses up the budget
     const u32 link = Machine.Alloc(8);
     Machine.W32(link + 4, 1);
     Machine.Put(LastRequest->*TextureRequest::Link, Ptr<void>(link));
@@ -154,35 +155,35 @@ TEST_F(ObjectManagerTest, ReportsWhatHappensToEachTexture) {
     EXPECT_FALSE(Machine.Get(LastRequest->*TextureRequest::Link));
     EXPECT_EQ(Machine.R32(link + 4), 0u);
 
-    Request('b', 0x4FFFFF, 1);
+    Request('c', 0x4FFFFF, 1);
     UpdateAt(1031);
     finish();
     UpdateAt(1062);
     EXPECT_EQ(Messages(), "5:added; 5:waits; 5:finished; 5:retired; ");
 
-    Request('c', 100, 1);
+    Request('d', 100, 1);
     finish();
     UpdateAt(1301);  // looks for finished requests before it starts others
     EXPECT_EQ(Messages(), "5:added; 5:found; 5:retired; ");
 
     Refuses = true;
-    Request('d', 100, 1);
+    Request('e', 100, 1);
     UpdateAt(1332);
     EXPECT_EQ(Messages(), "5:added; 5:refused; ");
     EXPECT_EQ(Machine.Get((LastTexture->*TextureResource::Stream)->*StreamState::State),
               StreamState::Refused);
 
     WantsPause = true;
-    Request('e', 100, 1);
+    Request('f', 100, 1);
     UpdateAt(1363);
     EXPECT_EQ(Messages(), "5:added; 5:pause; ");
 
     EXPECT_EQ(Log,
-              "5: add a\nretire\n5: start 1\na starts, 2097152\n"
-              "5: add b\n5: start 1\nb waits\n5: start 1\nfinished\n"
-              "5: add c\nretire\nc is found\n"
-              "5: add d\n5: start 1\nd refused\n"
-              "5: add e\n5: start 1\ne pauses\n");
+              "5: add a\n5: add b\nretire\n5: start 2\na starts, 2097152\nb starts, 0\n"
+              "5: add c\n5: start 1\nc waits\n5: start 1\nfinished\n"
+              "5: add d\nretire\nd is found\n"
+              "5: add e\n5: start 1\ne refused\n"
+              "5: add f\n5: start 1\nf pauses\n");
 }
 
 }  // namespace

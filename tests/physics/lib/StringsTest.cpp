@@ -74,11 +74,11 @@ TEST_F(StringsTest, ParsesIntegersLikeThePcProgram) {
     for (const auto& [text, wanted, rest, negative] : std::initializer_list<Case>{
              {u"  42", 42},
              {u"0x1F;", 31, ";"},
-             {u"0xab", 171},
+             {u"0x9aFf0", 0x9AFF0},
              {u"0xFFFFFFFF", 0xFFFFFFFF},
              {u"0x100000000", {}},
              {u"0x", {}},
-             {u"017", 15},
+             {u"0107", 71},
              {u"08", 0, "8"},
              {u"+-7", 7, "", true},
              {u"+", {}},
