@@ -83,8 +83,8 @@ bool DoesAsRecorded(u32 address, const std::vector<Trial>& trials) {
     });
 }
 
-// Returns the known trials with chosen words, and a few others that together show the most of what a routine
-// can do. The best ones come first.
+// Returns a few trials that together show the most of what a routine can do, the best ones first, and after
+// them the known trials with chosen words.
 std::vector<Trial> ChooseTrials(u32 address, const std::vector<Trial>& known) {
     constexpr u32 memories = 300;
     constexpr std::size_t most = 8;
@@ -121,6 +121,8 @@ std::vector<Trial> ChooseTrials(u32 address, const std::vector<Trial>& known) {
         candidates.erase(best);
         choose(taken.TheTrial, taken.NewSteps);
     }
+    std::stable_partition(chosen.begin(), chosen.end(),
+                          [](const Trial& trial) { return trial.Words.empty(); });
     return chosen;
 }
 

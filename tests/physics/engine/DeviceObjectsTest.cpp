@@ -276,7 +276,7 @@ TEST_F(DeviceObjectsTest, BatchesDrawTheBillboardsWithTheLowestKeys) {
     constexpr u32 createBuffers = 0xE81267, pulse = 0xE81468, add = 0xE820CE, build = 0xE814FB;
     // Offsets in the batch.
     constexpr u32 lastPulse = 28012, vertexCount = 28020, capacity = 28024, buffers = 28028,
-                  lastBuffer = 28036;
+                  lastBuffer = 28036, vertices = 28040;
     Machine.W8(0x118876C, 1);  // allows batches
     const u32 batch = Machine.Alloc(28060);
     Machine.W32(batch + lastPulse, ~0u);
@@ -285,14 +285,15 @@ TEST_F(DeviceObjectsTest, BatchesDrawTheBillboardsWithTheLowestKeys) {
     EXPECT_EQ(Made, 2);
     EXPECT_EQ(MadeWith, (std::vector<u32>{24 * 65536, 0x208, 0x142, 0}));
     EXPECT_EQ(Machine.R32(batch + capacity), 65536u);
+    EXPECT_NE(Machine.R32(batch + vertices), 0u);
     Machine.W32(batch + capacity, 20);
 
     // Adds a set of vertices that are all at the same place.
-    auto addSet = [&](F32 x, u32 vertices, u32 key) {
+    auto addSet = [&](F32 x, u32 count, u32 key) {
         const Ptr<BillboardSet> set(Machine.Alloc(32));
-        Machine.Put(set->*BillboardSet::VertexCount, vertices);
+        Machine.Put(set->*BillboardSet::VertexCount, count);
         Machine.Put(set->*BillboardSet::Template,
-                    Ptr<QuadVertex>(Machine.Alloc(vertices * u32{sizeof(QuadVertex)})));
+                    Ptr<QuadVertex>(Machine.Alloc(count * u32{sizeof(QuadVertex)})));
         const u32 entry = Machine.Alloc(28);
         Machine.Put(Ptr<F32>(entry), x);
         Machine.W32(entry + 12, set.Address);

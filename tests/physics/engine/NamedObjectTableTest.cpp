@@ -60,14 +60,16 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
         cpu.Ret(0);
     });
 
-    // A class whose objects read one number from the stream, registered with the PC program under its id.
-    constexpr u32 classId = 0xCAFE, number = 8;
+    // A class whose objects read a number and another object from the stream, registered with the PC program
+    // under its id.
+    constexpr u32 classId = 0xCAFE, number = 8, other = 12;
     const auto objects =
         Libraries.AddVtable({{1, [&](Cpu& cpu) {
                                   const u32 object = cpu.ecx;
-                                  const auto stream =
-                                      Machine.Get(Ptr<ObjectReader>(cpu.Arg(0))->*ObjectReader::Stream);
-                                  CallSlot(cpu, From{0}, stream, ObjectReader::Read, object + number, u32{4});
+                                  const Ptr<ObjectReader> reader(cpu.Arg(0));
+                                  CallSlot(cpu, From{0}, Machine.Get(reader->*ObjectReader::Stream),
+                                           ObjectReader::Read, object + number, u32{4});
+                                  ReadObject(cpu, reader, Ptr<u32>(object + other));
                                   cpu.Ret(4);
                               }}});
     const auto factories = Libraries.Map(7);
@@ -81,9 +83,9 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     Machine.W32(ClassRegistry + 8, factories.Address);
 
     // The lamp and the entry without a name have data. Each stream contains the tag of a new object, its
-    // class, its key and its number.
-    const std::vector<u8> bytes = {0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 42, 0, 0, 0,
-                                   0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 43, 0, 0, 0};
+    // class, its key and its number. Then follow the tag of a known object and the same key.
+    std::vector<u8> bytes = {0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 42, 0, 0, 0, 0xBB, 0x47, 5, 0,
+                             0xAA, 0x47, 0xFE, 0xCA, 0, 0, 5, 0, 43, 0, 0, 0, 0xBB, 0x47, 5, 0};
     std::string calls;
     u32 offset = 0;
     const u32 data = Machine.Alloc(16);
@@ -113,15 +115,23 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     Machine.Invoke(Load, Table, {description});
 
     EXPECT_EQ(Machine.R32(Table), 3u);
+    EXPECT_EQ(Machine.R32(Machine.R32(Table + 4) - 4),
+              3u);  // the PC program stores the size of an array before it
     EXPECT_EQ(calls, "open close open close ");
     const Handle lamp = FindByName(u"lamp");
     ASSERT_TRUE(lamp);
     EXPECT_EQ(Machine.R32(lamp.Address + number), 42u);
+    EXPECT_EQ(Machine.R32(lamp.Address + other), lamp.Address);
     const Handle nameless = FindByName(u"entry");  // has the name of its element
     ASSERT_TRUE(nameless);
     EXPECT_EQ(Machine.R32(nameless.Address + number), 43u);
     EXPECT_FALSE(FindByName(u"wheel"));
     EXPECT_FALSE(FindByName(u"door"));
+
+    bytes[2] = 0;  // There is no such class.
+    offset = 0;
+    EXPECT_THROW(Machine.Invoke(Load, Table, {description}), PcException);
+    Machine.esp = StackTop;
 }
 
 }  // namespace

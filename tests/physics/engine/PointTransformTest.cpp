@@ -28,6 +28,14 @@ TEST(PointTransform, MovesAllPointsByThePoseThatWasLoadedLast) {
         EXPECT_EQ(moved.w, 1);
     }
     EXPECT_EQ(cpu.Get(out + 2).w, 0);
+
+    // The PC routine leaves these parts of the last result in the first registers.
+    const Vec3 last = cpu.Get(points + 1);
+    for (const auto& [xmm, wanted] :
+         {std::pair{0, last.x * 0.5}, {1, double{cpu.Get(out + 1).x}}, {2, last.z * 4.5 + 9.5}}) {
+        cpu.StoreXmm(xmm, out.Address);
+        EXPECT_EQ(cpu.Get(out).x, wanted) << xmm;
+    }
 }
 
 }  // namespace
