@@ -101,7 +101,7 @@ struct DeviceObjectsTest : testing::Test {
     const u32 StackTop = Machine.esp;
     int Made = 0, Locks = 0;
     u32 MadeFor = 0;            // the value of ecx when the last object was made
-    std::vector<u32> MadeWith;  // its parameters, such as the size
+    std::vector<u32> MadeWith;  // the parameters of the last object, such as its size
 };
 
 TEST_F(DeviceObjectsTest, WritesAnUnchangedMeshOnlyOnce) {

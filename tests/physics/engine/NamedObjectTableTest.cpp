@@ -115,8 +115,8 @@ TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     Machine.Invoke(Load, Table, {description});
 
     EXPECT_EQ(Machine.R32(Table), 3u);
-    EXPECT_EQ(Machine.R32(Machine.R32(Table + 4) - 4),
-              3u);  // the PC program stores the size of an array before it
+    const u32 entries = Machine.R32(Table + 4);
+    EXPECT_EQ(Machine.R32(entries - 4), 3u);  // the length of the array
     EXPECT_EQ(calls, "open close open close ");
     const Handle lamp = FindByName(u"lamp");
     ASSERT_TRUE(lamp);
