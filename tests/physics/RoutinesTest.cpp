@@ -1,6 +1,6 @@
 // Calls every routine of the PC program on made-up memory, and compares what it does with Routines.txt. Each
 // line there has the address of a routine, the name of its C++ function, and some trials: the number of the
-// made-up memory, and a hash of what the routine did with it. Many trials choose the values of some words,
+// made-up memory, and a hash of what the routine did with it. Some trials choose the values of some words,
 // +ADDRESS=VALUE, because a routine does not do its main work in every memory: for example, its list may need
 // elements, or two of its objects the same name.
 //
