@@ -96,8 +96,7 @@ SceneNode Sparks() {
 }
 
 void SaveEffect(const char* name, const SceneNode& part) {
-    const StreamWriter body = StreamWriter().Zeros(12)(std::uint32_t{0}, length).Zeros(2);
-    const SceneNode root{.Name = name, .Class = "ReFx", .Body = body, .Children = {part}};
+    const SceneNode root{.Name = name, .Class = "ReFx", .Body = EffectBody(length), .Children = {part}};
     Files::Replace(GameData::Path(std::string("effect/") + name + ".0m"), root.Written().Bytes);
 }
 

@@ -97,6 +97,14 @@ inline StreamWriter TextureProperty(std::string_view file, const std::array<Stre
     for (const StreamWriter& track : uv) Optional(w, track);
     return Optional(w.Zeros(8), alpha).Zeros(1);
 }
+// Controllers made by Floats, each of which may be missing. The last one decides the opacity of a node in the
+// older scenes. The newer effects ignore their values.
+inline StreamWriter MaterialProperty(const std::array<StreamWriter, 4>& controllers) {
+    StreamWriter w;
+    w.Object("MtlProperty", 1).Zeros(25);
+    for (const StreamWriter& controller : controllers) Optional(w, controller);
+    return w;
+}
 
 // ---- Nodes
 
@@ -136,6 +144,12 @@ inline StreamWriter Triangles(const std::vector<Platform::Vec3>& corners,
     w(static_cast<std::uint16_t>(indices.size()));
     for (const std::uint16_t index : indices) w(index);
     return w;
+}
+
+// The body of a "ReFx" that lasts for this many milliseconds. The other arguments are fields of FxFxDef.
+inline StreamWriter EffectBody(std::uint32_t length, bool waitsForParticles = false,
+                               bool outlivesLength = false) {
+    return StreamWriter().Zeros(12)(std::uint32_t{waitsForParticles}, length, outlivesLength, false);
 }
 
 // The only piece that can break off a "ReXRefObj": the triangles with the indices from `first` up to `end`.

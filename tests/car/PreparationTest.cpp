@@ -50,8 +50,7 @@ void SaveSparks() {
     e.Texture = "bubble_source";
     const Testing::SceneNode sparks{.Class = "ReParticle",
                                     .Body = Testing::ParticleNode{.End = 5000, .Emitters = {e}}.Written()};
-    const auto lasting = Testing::StreamWriter().Zeros(12)(std::uint32_t{0}, std::uint32_t{60000}).Zeros(2);
-    const Testing::SceneNode root{.Class = "ReFx", .Body = lasting, .Children = {sparks}};
+    const Testing::SceneNode root{.Class = "ReFx", .Body = Testing::EffectBody(60000), .Children = {sparks}};
     Files::Replace(GameData::Path("effect/sparks.0m"), root.Written().Bytes);
 }
 

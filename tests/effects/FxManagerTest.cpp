@@ -46,10 +46,6 @@ constexpr const char* EffectList = R"(<!-- <effectItem name="hidden" fileName="l
 <effectGroup name="lit"><item name="lamp"/><item name="always"/></effectGroup>
 <equipffect partName="x" fileName="long"/>)";
 
-StreamWriter EffectBody(std::uint32_t length) {
-    return StreamWriter().Zeros(12)(std::uint32_t{0}, length).Zeros(2);
-}
-
 SceneNode Square(std::string name, std::vector<StreamWriter> properties) {
     return {.Name = std::move(name),
             .Class = "ReTriList",

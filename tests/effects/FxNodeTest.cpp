@@ -32,8 +32,7 @@ struct LayeredEffect {
     LayeredEffect(std::uint32_t length, const SceneNode& layer, bool waitsForParticles = false,
                   bool outlivesLength = false)
         : Root(Read({.Class = "ReFx",
-                     .Body = StreamWriter().Zeros(12)(std::uint32_t{waitsForParticles}, length,
-                                                      outlivesLength, false),
+                     .Body = EffectBody(length, waitsForParticles, outlivesLength),
                      .Children = {layer}})),
           Layer(*Root.Children.at(0)) {
         Root.Start(Start);
@@ -166,11 +165,10 @@ TEST(FxNodeTest, KeepsTheValuesOfItsDefinitionWithoutKeys) {
 std::vector<StreamWriter> AllControllers(const ControllerClock& clock) {
     const StreamWriter number = Number(clock, Linear, {{0, {0}}, {1000, {10}}});
     const StreamWriter positions = Track(1, {{0, {0, 0, 0}}, {1000, {10, 0, 0}}}, 16);
-    StreamWriter material =
-        StreamWriter().Object("MtlProperty", 1).Zeros(25)(false, true).Append(number)(false, false);
     return {Controller("PRSTontroller", clock)(true).Inline(2).Append(positions)(false, false).Zeros(24),
             Controller("VisTontroller", clock).Inline(3)(3u, 2u, 0u, true, 500u, false),
-            TextureProperty("", {number}), TextureProperty("", {}, number), material};
+            TextureProperty("", {number}), TextureProperty("", {}, number),
+            MaterialProperty({StreamWriter(), number})};
 }
 
 TEST(FxNodeTest, LastsAsLongAsItsLongestController) {

@@ -29,14 +29,6 @@ SceneNode Triangle(std::string name, std::vector<StreamWriter> properties) {
             .Body = Triangles({{1, 1, 1}, {2, 0, 1}, {0, 2, 4}}, {{0, 0}, {1, 0}, {0, 1}}, {0, 1, 2})};
 }
 
-StreamWriter MaterialProperty() {
-    StreamWriter w;
-    w.Object("MtlProperty", 1).Zeros(25);
-    for (const StreamWriter& slot : {Floats({{0, {0.25f}}}), {}, Floats({{0, {0.75f}}}), {}})
-        Optional(w, slot);
-    return w;
-}
-
 SceneNode Sparks() {
     Testing::FxEmitter e;
     e.Name = "sparks";
@@ -60,11 +52,12 @@ SceneNode Sparks() {
 
 SceneNode Effect() {
     const StreamWriter depth = StreamWriter().Object("ZBufProperty", 1)(4u, true);
+    const StreamWriter material = MaterialProperty({Floats({{0, {0.25f}}}), {}, Floats({{0, {0.75f}}})});
     SceneNode group{
         .Name = "group",
         .Properties = {Blend(5, 8), BackFace(3), depth, TextureProperty("puff", {}, Floats({{0, {0.5f}}}))},
-        .Children = {Triangle("plain", {}), Triangle("own", {Blend(2, 1), MaterialProperty(), BackFace(1),
-                                                             TextureProperty("missing")})},
+        .Children = {Triangle("plain", {}),
+                     Triangle("own", {Blend(2, 1), material, BackFace(1), TextureProperty("missing")})},
         .Scale = {2, 3, 5}};
     SceneNode hidden = Triangle("hidden", {Visible({{0, false}})});
     return {

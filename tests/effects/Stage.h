@@ -79,11 +79,6 @@ class Stage {
         Platform::SceneObject::Create("camera")->Add<Platform::Camera>();
 };
 
-// The body of a "ReFx" that lasts for this many milliseconds.
-inline StreamWriter EffectBody(std::uint32_t length) {
-    return StreamWriter().Zeros(12)(std::uint32_t{0}, length).Zeros(2);
-}
-
 // ---- Controllers in effect files, which change values of nodes over time
 
 struct ControllerClock {

@@ -36,7 +36,7 @@ TEST(FxArchiveTest, ReadsNodesWithPropertiesTrianglesAndEmitters) {
                                       .Append(Track(1, {{0, {0}}}, 8))
                                       .Append(Track(3, {{0, {0}}}, 8))
                                       .Append(Track(6, {{0, {7, 1, 2, 3, 4}}}, 24)))},
-        .Body = StreamWriter().Zeros(12)(std::uint32_t{1}, std::uint32_t{3000}, true, false),
+        .Body = EffectBody(3000, true, true),
         .Children = {{.Name = "ring",
                       .Class = "ReTriList",
                       .Properties = {TextureProperty("Glow", {values, {}, {}, {}, values}, values),

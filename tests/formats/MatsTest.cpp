@@ -56,6 +56,7 @@ TEST_F(MatsTest, BlendsParticlesAsTheirFilesSay) {
     for (int flags = 0x81; flags <= 0x86; ++flags)
         operations += fmt::format("{} ", Mats::Fx(flags, 9, 2)->Get("_Op").Float());
     EXPECT_EQ(operations, "0 1 2 3 4 0 ");
+    EXPECT_EQ(Mats::Fx(0x80, 5, 6)->GetShader()->Name, "Materials/Fx");
     EXPECT_EQ(Mats::Fx(1, 5, 2)->GetShader()->Name, "Materials/FxAdd");
     EXPECT_EQ(Mats::Fx(1, 5, 6)->GetShader()->Name, "Materials/FxAlpha");
 }

@@ -50,14 +50,6 @@ StreamWriter Axes(std::uint32_t type, std::size_t headSize) {
 StreamWriter TurnsByAxes() { return Axes(4, 20); }
 StreamWriter SizesByAxes() { return Axes(5, 16); }
 
-// A property with two controllers, of which the last one decides the opacity.
-StreamWriter MaterialProperty(const StreamWriter& last) {
-    StreamWriter w;
-    w.Object("MtlProperty", 1).Zeros(25);
-    for (const StreamWriter& slot : {Line(0, 0), StreamWriter(), last, StreamWriter()}) Optional(w, slot);
-    return w;
-}
-
 SceneNode Fair() {
     // A rotation of 30 degrees about the z axis, and one that also mirrors.
     const Vec3 x{0.866025f, -0.5f, 0}, y{0.5f, 0.866025f, 0}, z{0, 0, 1};
@@ -95,12 +87,13 @@ SceneNode Fair() {
          .Body = Square(0xFFFFFFFF)},
         {.Name = "wheel",
          .Class = "ReTriList",
-         .Properties = {PoseTracks({}, TurnsByAxes(), SizesByAxes()), MaterialProperty(Line(0.5f, 1))},
+         .Properties = {PoseTracks({}, TurnsByAxes(), SizesByAxes()),
+                        MaterialProperty({Line(0, 0), {}, Line(0.5f, 1)})},
          .Body = Square(0xFFFFFFFF)},
         {.Name = "view",
          .Class = "ReCamera",
          .Body = StreamWriter().Zeros(1)(1.5f, false, 2.5f, false, 3.5f, false)},
-        {.Name = "show", .Class = "ReFx", .Body = StreamWriter().Zeros(16)(1700u).Zeros(2)}};
+        {.Name = "show", .Class = "ReFx", .Body = EffectBody(1700)}};
     SceneNode& post = nodes.emplace_back(
         SceneNode{.Name = "leaning post", .X = {1, 0, 0}, .Y = {0, 0.8f, -0.6f}, .Z = {0, 0.6f, 0.8f}});
     for (const std::uint32_t mode : {0, 1, 2, 3, 5})
