@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <deque>
+#include <limits>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -272,6 +273,8 @@ TEST(KqfTile, ReadsSurfacesAndTurnsThemIntoMeshes) {
 TEST(KqfTile, ComputesTheNamesAndIndicesOfTiles) {
     EXPECT_EQ(KqfTile::TileOf(-0.5f, 511.9f), std::pair(999, 1000));
     EXPECT_EQ(KqfTile::TileOf(512, 0), std::pair(1001, 1000));
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    EXPECT_EQ(KqfTile::TileOf(infinity, -infinity), std::pair(1'001'000, -999'000));
     EXPECT_EQ(KqfTile::Name("kr", 1000, 12345), "kr_1000_12345");
     EXPECT_EQ(KqfTile::Name("kr", 1003, 998), "kr_1003_0998");
 }

@@ -101,8 +101,8 @@ ByteBuffer PropLibrary() {
                          .Class = "ReXRefObj",
                          .Properties = {TextureProperty("Metal")},
                          .Body = body,
-                         .Pos = {0, 0, 1},
-                         .Scale = {1, 1, 2}};
+                         .Pos = {0.25f, 0.5f, 1},
+                         .Scale = {1.5f, 0.75f, 2}};
     return StreamWriter()(1u).Append(SceneNode{.Name = "Post", .Children = {part}}.Written()).Bytes;
 }
 
@@ -191,7 +191,11 @@ std::string SamplingOf(const Asset<Texture>& texture) {
 
 class TileTest : public WorldTest {
   protected:
-    void WritePng(const std::string& name) { Write(name + ".png", EncodePng({1, 1, {{10, 20, 30, 255}}})); }
+    // Each image has a colour of its own.
+    void WritePng(const std::string& name) {
+        _shade += 10;
+        Write(name + ".png", EncodePng({1, 1, {{_shade, 20, 30, 255}}}));
+    }
 
     // Writes three tiles: one in the older format, with everything that a tile can have, one in the newer
     // format, and one that has only walls and the end of a road.
@@ -239,6 +243,9 @@ class TileTest : public WorldTest {
         WritePng("effect/roadend_finishline");
         WritePng("effect/roadend_corner");
     }
+
+  private:
+    std::uint8_t _shade = 0;
 };
 
 // Needs a fresh process, because the app reads the lists of areas, signboards and trees only once.
