@@ -173,9 +173,10 @@ TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
         return SceneNode{.Name = std::move(name), .Class = "ReXRefObj", .Body = body}.Written();
     };
     const StreamWriter again = StreamWriter()(std::uint16_t{0x27BB}, std::uint16_t{9});
-    // A piece with only three corners, and one without any.
+    // A piece with only three corners, and one without any. The first one lacks most other values.
     StreamWriter flat, empty;
-    flat.Inline(8).Append(AreaText("XRefCol", {}, 1)).Append(AreaText("mesh", {}, 4));
+    flat.Inline(8).Append(AreaText("XRefCol", {}, 3)).Append(AreaText("bounce", {}, 0));
+    flat.Append(AreaText("friction", {}, 0)).Append(AreaText("mesh", {}, 4));
     for (const char* corner : {"0 0 0", "1 0 0", "0 1 0"})
         flat.Append(AreaText("vertex", {{"pos", corner}}, 0));
     flat.Append(AreaText("face", {{"v1", "1"}, {"v2", "2"}}, 0));
@@ -187,7 +188,12 @@ TEST_F(EffectSceneTest, ReadsLibrariesWithBreakableParts) {
 
     const auto library = EffectScene::LoadLibrary("effect/props.0m");
     EXPECT_EQ(library.size(), 4u);
-    for (const char* name : {"flat", "empty"}) EXPECT_FALSE(library.at(name)->XrefParts.at(0).Col) << name;
+    for (const char* name : {"flat", "empty"}) {
+        const XrefPart& part = library.at(name)->XrefParts.at(0);
+        EXPECT_FALSE(part.Col) << name;
+        EXPECT_EQ(std::tuple(part.Mass, part.BounceUse, part.Bounce), std::tuple(0.0f, true, 0.01f)) << name;
+        EXPECT_EQ(std::pair(part.FrictionUse, part.Friction), std::pair(false, 1.0f)) << name;
+    }
     for (const char* name : {"LAMP", "bin"}) {
         const XrefPart& part = library.at(name)->XrefParts.at(0);
         EXPECT_TRUE(part.Col);

@@ -28,7 +28,8 @@ using namespace Testing;
 
 // ---- The effects. Each has one emitter, and shows some of the things that emitters can do.
 
-// Three bursts from a hollow ball. The particles fall, and are drawn from far to near.
+// Three bursts from a hollow ball. The particles fall, and are drawn from far to near. They are homing, but
+// do not ignore their acceleration, because its first number is positive.
 FxEmitter Fireworks() {
     return {.Name = "Fireworks",
             .Life = 500,
@@ -45,6 +46,7 @@ FxEmitter Fireworks() {
             .SpeedMin = 2,
             .SpeedRand = 1,
             .Accel = {0.5f, 0.25f, -9.8f},
+            .Homing = true,
             .SizeMin = {0.25f, 0.5f, 1},
             .SizeRand = {0.125f, 0.25f, 0.5f}};
 }
