@@ -73,7 +73,7 @@ TEST(FxKeysTest, ComputesTheValueOfATrackAtATime) {
     for (const Case& test : cases) {
         std::uint32_t cursor = 0;
         for (const auto& [time, value] : test.Values)
-            EXPECT_NEAR(FxKeysEval::SampleFloat(time, test.Track, cursor), value, 0.05f)
+            EXPECT_NEAR(FxKeysEval::SampleFloat(time, test.Track, cursor), value, 0.025f)
                 << "type " << test.Track.Type << " at " << time;
     }
 }
