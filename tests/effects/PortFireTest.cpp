@@ -140,6 +140,17 @@ TEST_F(PortFireTest, DoesNotBurnAtTheLowestGraphicsLevelOrWithABoostWithoutFlame
     }
 }
 
+TEST_F(PortFireTest, HasFlamesOfAnotherColourForEachBoost) {
+    std::string sheets;
+    for (int boostType = 0; boostType <= 8; ++boostType) {
+        const char* sheet = PortFire::Sheet(boostType);
+        sheets += std::string(sheet ? sheet : "none") + ' ';
+    }
+    EXPECT_EQ(sheets,
+              "boostfire boostfireflame boostfireflame boostfireflame2 boostfire_red boostfire_blue "
+              "boostfire_green none boostfireflame ");
+}
+
 TEST_F(PortFireTest, StartsTypedBoostsWithAPulseOfLargerFlames) {
     Fire->SetBoostType(3);
     const auto size = [&] {
