@@ -94,6 +94,7 @@ TEST(FxEmitterTest, KeepsCreatingParticlesWhenItIsFull) {
     }
     EXPECT_GT(emitter.NextEmission(), 5000u);
     EXPECT_GT(emitter.Particles().back()->BornAt, 4800u);
+    EXPECT_LE(emitter.LiveCount(), FxEmitter::MostParticles);
 }
 
 TEST(FxEmitterTest, HasAsManyParticlesAfterALongFrameAsBefore) {
@@ -121,9 +122,9 @@ TEST(FxEmitterTest, CountsThePointsOfParticlesThatItSkips) {
     d.Life = 50;
     SetRingOfFourPoints(d);
     FxEmitter emitter(d);
-    Emit(emitter, 600);  // six particles are skipped: the seventh one belongs to the third point
+    Emit(emitter, 700);  // seven particles are skipped: the eighth one belongs to the last point
     ASSERT_EQ(emitter.LiveCount(), 1u);
-    EXPECT_LT(Length(emitter.Particles()[0]->BirthPosition - Vec3{0, -2, 0}), 1e-4f);
+    EXPECT_LT(Length(emitter.Particles()[0]->BirthPosition - Vec3{-2, 0, 0}), 1e-4f);
     emitter.Reset();
     Emit(emitter, 0);  // starts again with the first point
     EXPECT_LT(Length(emitter.Particles().at(0)->BirthPosition - Vec3{0, 2, 0}), 1e-4f);

@@ -53,11 +53,11 @@ TEST_F(KqtTest, ReadsTexturesWithAllTheirMipLevels) {
     EXPECT_EQ(texture->Anisotropy, 4);
     EXPECT_EQ(texture->UploadCount(), 1);
 
-    const ByteBuffer pixel =
-        StreamWriter()('K', 'Q', 'T', '1', std::uint16_t{1}, std::uint16_t{1}, 48)(std::uint8_t{1})
-            .Zeros(16)
-            .Bytes;
-    EXPECT_TRUE(Kqt::ReadHeader(pixel));
+    for (int format = 48; format <= 53; ++format) {
+        StreamWriter pixel;
+        pixel('K', 'Q', 'T', '1', std::uint16_t{1}, std::uint16_t{1}, format, std::uint8_t{1}).Zeros(16);
+        EXPECT_TRUE(Kqt::ReadHeader(pixel.Bytes)) << format;
+    }
 }
 
 TEST_F(KqtTest, RejectsDamagedFiles) {

@@ -115,7 +115,7 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
     w(u8{2}, u8{0});                      // no roof
     w(u8{4}, u8{2});
     StreamWriter rotation;  // Its keys are not angles, so they are ignored.
-    Unused(rotation.Inline(7)(u32{2}, u32{1}), 32);
+    Unused(rotation.Inline(7)(u32{3}, u32{1}), 20);
     AddController(part(5)(u8{1}), rotation);
     part(6)(u8{0}, u8{0xFF});
 
@@ -130,8 +130,8 @@ ByteBuffer Car(u32 keyTypeOfX = 1) {
           static_cast<u16>(count));
         Unused(Unused(w, 2)(static_cast<u16>(firstVertex)), 14)(static_cast<u16>(firstIndex));
     };
-    submesh(5, 0, 7, 3, 0, 0);
-    submesh(6, 1, 0, 60, 3, 3);  // has more indices than the file
+    submesh(5, 0, 7, 3, 3, 0);
+    submesh(6, 1, 0, 60, 0, 3);  // has more indices than the file
     w(-1.0f, -2.0f, -3.0f, 4.0f, 5.0f, 6.0f);
     w(u16{6});
     for (int i = 0; i < 6; ++i) w(static_cast<float>(i), 10.0f, static_cast<float>(i % 2));
@@ -219,6 +219,7 @@ TEST(ObjectStream, KnowsTheSizesOfKeysAndLimitsNesting) {
               "16 8 20 8 - - 24 - "
               "40 16 28 16 - -1 - - "  // -1 means that there are keys for each axis
               "20 20 32 20 -1 - - - ");
+    EXPECT_EQ(ObjectStream::ClassId("a€ถé"), ObjectStream::ClassId("a???"));
 
     ObjectStream stream({});
     std::deque<ObjectStream::NestingGuard> guards;
@@ -245,9 +246,10 @@ TEST(KqfTile, ReadsSurfacesAndTurnsThemIntoMeshes) {
         }
         w(4, 0, 1, 2, 7);
     };
-    addSurface("wall", "light", 1, 1, 1.2f);  // contains the coordinates of the light map first
+    // The first two contain the coordinates of the light map first.
+    addSurface("wall", "light", 1, 1, 1.2f);
+    addSurface("fence", "light", 1, 1, -0.2f);
     addSurface("road", "", 0, 3, 1);
-    w.ShortText("fence").ShortText("")(u8{1}, 3).Zeros(3 * 28)(3, 2, 1, 0);
     const auto tile = KqfTile::Load(w.Bytes);
     ASSERT_TRUE(tile);
     std::string text;
