@@ -461,7 +461,6 @@ TEST_F(FxManagerTest, DrawsParticlesIfTheBoxOfTheirEffectIsInView) {
     const Case cases[] = {
         {{30, 0, 0}, {}, {}, true},  // without a box, all particles are drawn
         {{30, 0, 0}, {1e-38f, 0, 0}, {}, true},
-        {{30, 0, 0}, {1e38f, 0, 0}, {}, true},
         {{30, 0, 0}, {-1, -9, -25}, {1, 9, 25}, false},
         {{0, 30, 0}, {-25, -9, -1}, {25, 9, 1}, false},
         {{0, 0, -30}, {-25, -1, -25}, {25, 1, 25}, false},

@@ -116,7 +116,7 @@ std::vector<FxEmitterDef> AllKinds() {
         {Ellipsoid, {0.3f, 0, 0}, 0, FacesCamera, 0, StaysInWorld, 0x81, 5, 6, "puff"},
         {BoxShell, {0.4f, 0.5f, 0.6f}, 1, ScalesWidth, 1, FliesOutwards, 0x81, 5, 2, "sheet"},
         {Ring, {5, 0, 0}, 2, ScalesHeight, 2, IsHoming, 0x82, 5, 2, "puff"},  // subtracts, so order matters
-        {Lattice, {6, 0, 2}, 1, ForwardAndUp, 3, StaysInWorld | IsHoming, 0x81, 5, 2, "sheet"},
+        {Lattice, {6, 0, 2}, 1, ForwardAndUp, 3, StaysInWorld | IsHoming, 0x86, 5, 2, "sheet"},
         {Grid, {3, 2, 2}, 2, UpAndRight, 5, 0, 0x01, 5, 6, "missing"},
         {Point, {}, 0, RightAndForward, 6, FliesOutwards | SpreadsEvenly | Scatters, 0x83, 3, 4, "puff"},
         {Ellipsoid,
