@@ -68,7 +68,7 @@ FxEmitter Confetti() {
             .RotRand = 0.5f,
             .RotSpdMin = 1,
             .RotSpdRand = 2,
-            .NegRot = 5000,
+            .NegRot = 8500,
             .Color0 = 0x80402010,
             .Color1 = 0xFF80C0E0,
             .Color = {{0, 1000}, {{1, 0.6f, 0.2f, 0.8f}, {0.2f, 0.4f, 1, 0.4f}}},
