@@ -140,7 +140,7 @@ TEST_F(PortFireTest, DoesNotBurnAtTheLowestGraphicsLevelOrWithABoostWithoutFlame
     }
 }
 
-TEST_F(PortFireTest, HasFlamesOfAnotherColourForEachBoost) {
+TEST_F(PortFireTest, ChoosesTheFlamesByTheKindOfBoost) {
     std::string sheets;
     for (int boostType = 0; boostType <= 8; ++boostType) {
         const char* sheet = PortFire::Sheet(boostType);

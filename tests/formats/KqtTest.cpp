@@ -53,6 +53,7 @@ TEST_F(KqtTest, ReadsTexturesWithAllTheirMipLevels) {
     EXPECT_EQ(texture->Anisotropy, 4);
     EXPECT_EQ(texture->UploadCount(), 1);
 
+    // A single pixel in each of the compressed formats.
     for (int format = 48; format <= 53; ++format) {
         StreamWriter pixel;
         pixel('K', 'Q', 'T', '1', std::uint16_t{1}, std::uint16_t{1}, format, std::uint8_t{1}).Zeros(16);
