@@ -184,6 +184,7 @@ TEST_F(AiBakedCarsTest, RejectsDamagedFiles) {
     ByteBuffer file = File();
     EXPECT_EQ(errorOf(file), "");
     EXPECT_EQ(errorOf(ByteBuffer(file.begin(), file.end() - 9)), "short file");
+    EXPECT_EQ(errorOf(File(2, 4)), "");
     EXPECT_EQ(errorOf(File(2, 5)), "a car with 5 wheels");
     file[3] = '2';
     EXPECT_EQ(errorOf(file), "not an AIB1 file");

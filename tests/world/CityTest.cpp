@@ -683,7 +683,7 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
     EXPECT_EQ(countTriangles(), 2u);
     FieldTriangles::SetPlayerLevel(20);
     EXPECT_EQ(countTriangles(), 4u);
-    FieldTriangles::SetPlayerLevel(5);
+    FieldTriangles::SetPlayerLevel(19);
     EXPECT_EQ(countTriangles(), 6u);
     field.Deactivate("kr_1000_1000");
     EXPECT_EQ(countTriangles(), 0u);
@@ -696,14 +696,23 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
     FieldTriangles::SetPlayerLevel(99);
     EXPECT_EQ(countTriangles(), 2u);
 
-    // Walls at impossible positions are ignored, and the others of the same file are not.
+    // Walls at impossible positions are ignored, and so are those that are far from the tile or much longer
+    // than it. Three others of the same file remain.
     StreamWriter damaged;
-    damaged(4);
-    for (const float x : {0.0f, NAN, 1e7f, 1e30f}) damaged(x, 0.0f, x, 10.0f, std::uint16_t{0xFFFF});
+    damaged(8);
+    for (const auto& [x, length] : {std::pair(NAN, 10.0f),
+                                    {0.0f, 10.0f},
+                                    {1e7f, 10.0f},
+                                    {1e30f, 10.0f},
+                                    {1500.0f, 10.0f},
+                                    {1600.0f, 10.0f},
+                                    {0.0f, 700.0f},
+                                    {0.0f, 800.0f}})
+        damaged(x, 0.0f, x, length, std::uint16_t{0xFFFF});
     Write("field/kr/kr_1000_1000.walls", damaged.Bytes);
     FieldTriangles another;
     another.Prepare("kr_1000_1000", nullptr);
-    EXPECT_EQ(another.TriangleCount(), 2);
+    EXPECT_EQ(another.TriangleCount(), 3 * 2);
 }
 
 TEST_F(CityTest, ConvertsBetweenPhysicsSpaceAndGameSpace) {

@@ -142,7 +142,7 @@ TEST_F(LightAndPeopleTest, ChangesLightFogAndSkyWithTheTimeOfDay) {
               "<fExposure>1.5</fExposure><fHighLuminance>x</fHighLuminance>");
         Write("etc/env/setting.xml",
               "<region name='jp'><env>x</env></region>\n<region name='kr'>\n<env>evening</env>"
-              "<fog color='0 255 0 0' range='1 2'/></region>");
+              "<fog color='0 0 0 255' range='1 2'/></region>");
         const StreamWriter dome =
             Triangles({{-500, 0, 0}, {500, 0, 0}, {0, 1000, 100}}, {{}, {}, {}}, {0, 1, 2});
         const auto sky = SceneNode{.Name = "dome", .Class = "ReTriList", .Body = dome}.Written();
@@ -161,7 +161,7 @@ TEST_F(LightAndPeopleTest, ChangesLightFogAndSkyWithTheTimeOfDay) {
         ASSERT_TRUE(camera->Object()->Get<SkyDome>());
         const float view = GraphicsQuality::ViewFactor();
         EnvPreset::Apply(EnvPreset::ForPhase(3), "kr");
-        EXPECT_EQ(SceneEnvironment::FogColour, (Colour{1, 0, 0, 1}));  // the colour of the area
+        EXPECT_EQ(SceneEnvironment::FogColour, (Colour{0, 0, 1, 1}));  // the colour of the area
         EXPECT_EQ(SceneEnvironment::FogEnd, 900 * view);
         EXPECT_EQ(camera->Far, 900 * view + 50);
         EXPECT_FLOAT_EQ(sun->Tint.R, 0.08f);
