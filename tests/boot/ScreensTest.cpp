@@ -1,6 +1,9 @@
 // The screens at the start of the app: what they show, and when they appear and disappear.
 #include <gtest/gtest.h>
 
+#include <random>
+
+#include "base/Random.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/IntroStage.h"
 #include "boot/screens/LoadingScreen.h"
@@ -11,7 +14,9 @@
 #include "platform/assets/Resources.h"
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
+#include "tests/support/CanvasText.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/Recorded.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::UI {
@@ -76,6 +81,33 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
             EXPECT_GE(Bar().X, 0);
         }
     });
+}
+
+// The pictures in tests/images show how all of this looks.
+TEST(LoadingScreenTest, ConsistsOfTheRecordedParts) {
+    InFreshProcess([] {
+        Screen::SetDisplay({2400, 1080}, {40, 0, 2320, 1060}, {2400, 1080});
+        Random::SetSource(std::mt19937());
+        Resources::Put("buildstamp", "42");
+        LoadingScreen::Draw("title", 0.25f, "first  ·  second", "FieldGameStage");
+        Frame::Run(0.2);
+        EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/Loading.txt",
+                                          Testing::DescribeCanvas(SceneObject::Find("LoadingCanvas")),
+                                          Testing::CanvasTolerance));
+    });
+}
+
+TEST(LoginArtTest, ConsistsOfTheRecordedParts) {
+    Screen::SetDisplay({2400, 1080}, {40, 0, 2320, 1060}, {2400, 1080});
+    const auto canvas = LoginArt::Canvas("login art", 7);
+    LoginArt::RailButton(canvas, -20, 64, "logo", "settings");
+    LoginArt::RailButton(canvas, -104, 104, "logo", "language", "TH");
+    LoginArt::RailButton(canvas, -228, 64, "missing", "none");
+    LoginArt::Ring(canvas, 1, LoginArt::Pri);
+    EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/LoginArt.txt",
+                                      Testing::DescribeCanvas(canvas->Object()->Parent()),
+                                      Testing::CanvasTolerance));
+    Destroy(canvas->Object()->Parent());
 }
 
 TEST(LoginArtTest, ShowsTheStillBackgroundIfTheVideoFails) {

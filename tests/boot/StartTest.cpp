@@ -22,11 +22,14 @@
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
 #include "platform/device/Host.h"
+#include "platform/device/Screen.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
+#include "tests/support/CanvasText.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/Recorded.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::Boot {
@@ -56,6 +59,7 @@ class StartTest : public testing::Test {
         Resources::Put("config", "-nointro -nobootmusic -online " + Server.Address());
         Resources::Put("buildstamp", "42\n");
         Host::Set(std::make_unique<FakeHost>());
+        Screen::SetDisplay({2400, 1080});
     }
 
     void Boot(bool trusts = true) {
@@ -65,6 +69,13 @@ class StartTest : public testing::Test {
     }
     template <class F> void Await(F condition) { EXPECT_TRUE(Testing::RunUntil(condition)) << Logged; }
     static bool GameRuns() { return static_cast<bool>(SceneObject::Find("started by the module")); }
+    // Waits for a box that stops the start, and compares it with a recorded one.
+    void AwaitBox(const std::string& name) {
+        Await(GateScreen::IsShown);
+        EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/" + name + ".txt",
+                                          Testing::DescribeCanvas(SceneObject::Find("GateScreen")),
+                                          Testing::CanvasTolerance));
+    }
     static void Press(const char* button) {
         const auto found = SceneObject::Find(button);
         ASSERT_TRUE(found) << button;
@@ -99,7 +110,7 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43,"channel":"beta")",
                                      R"("sw":["a"],"startTimeoutSeconds":60,"data":{"ver":"9"})");
         Boot();
-        Await(GateScreen::IsShown);
+        AwaitBox("UpdateRecommended");
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Press("btn_ghost");
         Await(GameRuns);
@@ -150,7 +161,7 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         Server.Updates.PutKeysIntoSettings();
         const auto keys = std::exchange(Settings::AnswerKeys, {});
         Boot(false);
-        Await(GateScreen::IsShown);
+        AwaitBox("NoServer");
         EXPECT_NE(UpdateV2::GateStop(), "");
         for (int i = 0; i < 50; ++i) Frame::Run(0.05);
         // The start does not continue while the screen with the error is shown.
@@ -159,8 +170,10 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;
         Press("btn_ghost");
         EXPECT_TRUE(App::IsQuitting.exchange(false));
+        Device::System = Device::Kind::Ios;
         Press("btn_primary");
         Await(GateScreen::IsShown);
+        EXPECT_FALSE(SceneObject::Find("btn_ghost"));  // apps on iPhones do not close themselves
         EXPECT_EQ(Logged.Count("the start check again"), 1);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Settings::AnswerKeys = keys;
@@ -176,7 +189,7 @@ TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
         Server.Updates.SetAppSection(R"("state":"required","store":"play","min":50)");
         Files::Replace(Phone / "v2", std::string_view("no folder"));  // so the device cannot save files
         Boot();
-        Await(GateScreen::IsShown);
+        AwaitBox("UpdateRequired");
         Press("btn_primary");
         FakeHost::State = "started";
         for (int i = 0; i < 20; ++i) Frame::Run(0.05);
