@@ -85,6 +85,7 @@ class Description {
         if (rect->ClipsChildren) Text += ", clips";
         if (!object.IsActive()) Text += ", hidden";
         object.ForEachComponent<Graphic>([&](const Graphic& graphic) { Add(graphic); });
+        object.ForEachComponent<Control>([&](const Control& control) { Add(control.Tints); });
         Text += '\n';
         for (std::size_t i = 0; i < object.ChildCount(); ++i) Add(*object.Child(i), indent + "  ");
     }
@@ -110,6 +111,12 @@ class Description {
         if (graphic.Material) Text += ", shader " + graphic.Material->GetShader()->Name;
         if (graphic.CatchesClicks) Text += ", catches clicks";
         if (!graphic.IsEnabled()) Text += ", disabled";
+    }
+
+    void Add(const Control::StateTints& tints) {
+        Text += TextOf("normal", tints.Normal) + TextOf("highlighted", tints.Highlighted) +
+                TextOf("pressed", tints.Pressed) + TextOf("selected", tints.Selected) +
+                TextOf("disabled", tints.Disabled) + ", fades in " + TextOf(tints.FadeSeconds) + " s";
     }
 
     void Add(const Sprite& sprite) {
