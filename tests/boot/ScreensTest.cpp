@@ -1,8 +1,12 @@
 // The screens at the start of the app: what they show, and when they appear and disappear.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
+#include <ranges>
 
+#include "base/Numbers.h"
 #include "base/Random.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/IntroStage.h"
@@ -12,6 +16,7 @@
 #include "platform/Frame.h"
 #include "platform/Video.h"
 #include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
 #include "tests/support/CanvasText.h"
@@ -186,6 +191,61 @@ TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
         const Rect logo = splash->GetAll<Image>().at(0)->Box()->Placement().Pixels();
         const Rect name = splash->GetAll<Label>().at(0)->Box()->Placement().Pixels();
         EXPECT_LT(name.Y + name.Height, logo.Y);
+    });
+}
+
+// A renderer that describes the moving shapes of the intro: the means of their vertices, with different
+// weights so that the order of the vertices matters. The first line contains the tiles, the second one their
+// edges, the grid and the streaks.
+struct IntroRecorder : Drawing {
+    static inline std::string Shapes;
+    void DrawCanvas(const CanvasGeometry& geometry) override {
+        // The last texture that a camera has drawn is the picture of the intro. Only its shapes follow.
+        const auto isPicture = [](const CanvasDraw& draw) { return bool(draw.Texture.As<RenderTexture>()); };
+        const auto last = std::ranges::find_if(geometry.Draws | std::views::reverse, isPicture);
+        if (last == geometry.Draws.rend()) return;
+        Shapes.clear();
+        for (auto draw = last.base() - 1; draw < geometry.Draws.end(); ++draw) {
+            std::array<double, 8> sums{};
+            double weights = 0;
+            const auto indices = geometry.Indices.subspan(draw->FirstIndex, draw->IndexCount);
+            for (const std::uint32_t index : indices) {
+                const CanvasVertex& vertex = geometry.Vertices[index];
+                const double weight = 1 + (index - indices[0]) % 7;
+                const std::array<double, 8> numbers{vertex.Position.X,     vertex.Position.Y,
+                                                    1000 * vertex.Uv.X,    1000 * vertex.Uv.Y,
+                                                    double(vertex.Tint.R), double(vertex.Tint.G),
+                                                    double(vertex.Tint.B), double(vertex.Tint.A)};
+                for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += weight * numbers[i];
+                weights += weight;
+            }
+            Shapes += fmt::format("{} triangles, means", draw->IndexCount / 3);
+            for (const double sum : sums) Shapes += " " + ShortFixed(sum / weights, 2);
+            Shapes += '\n';
+        }
+    }
+};
+
+TEST(IntroStageTest, MovesAsRecorded) {
+    InFreshProcess([] {
+        Screen::SetDisplay({2400, 1080});
+        Random::SetSource(std::mt19937());
+        Drawing::Set(std::make_unique<IntroRecorder>());
+        IntroStage::Play({});
+        std::string text;
+        for (const double moment : {0.7, 1.7, 3.8, 4.0, 4.4, 4.7}) {
+            // No event of the intro is a multiple of this time. Otherwise, rounding errors could move it by a
+            // frame.
+            while (Time::Unscaled() < moment) Frame::Run(0.047);
+            text += fmt::format("after {} s\n", moment);
+            if (const auto splash = SceneObject::Find("IntroSplash")) {
+                const auto sweep = SceneObject::Find("Sweep")->Get<Image>();
+                text += Testing::DescribeCanvas(splash) + "band " +
+                        Fixed(sweep->Material->Get("_Band").Float(), 2) + '\n';
+            }
+            text += IntroRecorder::Shapes;
+        }
+        EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/Intro.txt", text, Testing::CanvasTolerance));
     });
 }
 
