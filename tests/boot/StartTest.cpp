@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 #include <ranges>
+#include <semaphore>
 #include <thread>
 
 #include "base/Clock.h"
@@ -148,6 +149,46 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         Await(UpdateV2::Done);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
         EXPECT_NE(UpdateV2::Report().find("list NOT USED (list seq"), std::string::npos);
+    });
+}
+
+// The server waits with each answer until the player has seen what the app is doing.
+TEST_F(StartTest, ShowsWhatThePlayerIsWaitingFor) {
+    InFreshProcess([this] {
+        std::counting_semaphore<> seen(0);
+        std::atomic<int> codeRequests = 0;
+        Server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
+            const bool isFirstPart = path.starts_with("/v2/code") && codeRequests++ == 0;
+            if (isFirstPart)
+                response.CutAt = 1 << 20;
+            else if (path.starts_with("/v2") || path.starts_with("/manifest"))
+                seen.acquire();
+        });
+        ByteBuffer code = Game;
+        code.resize(4 << 20);
+        Server.Updates.PublishCode(code, 42);
+        Boot();
+        struct Screen {
+            const char *Left, *Right;
+            float Progress;
+        };
+        for (const Screen& screen : {Screen{"กำลังตรวจสอบเวอร์ชันเกม", "", -1},
+                                     {"กำลังอัปเดตเกม", "1.0 / 4.0 MB", 0.25f},
+                                     {"กำลังเชื่อมต่อเซิร์ฟเวอร์", "", -1}}) {
+            Await([&] {
+                const auto canvas = SceneObject::Find("LoadingCanvas");
+                if (!canvas) return false;
+                const auto labels = canvas->GetAll<Label>();
+                const auto bar = SceneObject::Find("Fill")->Get<UiRect>();
+                const bool isBarRight = screen.Progress < 0
+                                            ? bar->AnchorMin.X > 0.1f
+                                            : std::abs(bar->AnchorMax.X - screen.Progress) < 1e-3f;
+                return labels.at(1)->Text == screen.Left && labels.at(2)->Text == screen.Right && isBarRight;
+            });
+            seen.release();
+        }
+        seen.release(100);  // from now on, the server answers immediately
+        Await(GameRuns);
     });
 }
 
