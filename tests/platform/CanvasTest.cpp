@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "base/Numbers.h"
 #include "platform/Frame.h"
 #include "platform/canvas/Controls.h"
 #include "platform/canvas/Gui.h"
@@ -203,11 +204,22 @@ TEST_F(CanvasTest, ListsFollowTheWheelAndTheFingerAndMoveOn) {
     moveTo(280);
     Input::Release({500, 280});
     Frame::Run(0.1);
-    const float first = y - 100;
-    EXPECT_GT(first, 5);
+    // The list moves on and slows down.
+    const auto positions = [&y] {
+        std::string text;
+        for (int i = 0; i < 10; ++i) {
+            text += Fixed(y, 0) + " ";
+            Frame::Run(0.1);
+        }
+        return text;
+    };
+    EXPECT_EQ(positions(), "106 111 116 119 122 124 126 128 129 130 ");
+    // It springs back if it moves beyond its end.
+    Input::Press({500, 160});
     Frame::Run(0.1);
-    const float second = y - 100 - first;
-    EXPECT_TRUE(second > 0 && second < first) << second;  // the list slows down
+    for (const float pixel : {220, 340, 700}) moveTo(pixel);
+    Input::Release({500, 700});
+    EXPECT_EQ(positions(), "401 417 405 402 400 400 400 400 400 400 ");
 }
 
 TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
