@@ -12,6 +12,7 @@
 
 #include "base/Clock.h"
 #include "base/Crypto.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "boot/Loader.h"
 #include "boot/screens/GateScreen.h"
@@ -44,8 +45,13 @@ using UI::GateScreen;
 // Records the calls of the browser and of the app store.
 struct FakeHost : Host {
     static inline std::string Calls, State;
-    void OpenAddress(const std::string& address) override { Calls += "open " + address + "; "; }
-    void UpdateFromStore(bool immediate) override { Calls += immediate ? "now; " : "later; "; }
+    static inline std::string Missing;  // calls with this text fail
+    void OpenAddress(const std::string& address) override { Call("open " + address); }
+    void UpdateFromStore(bool immediate) override { Call(immediate ? "now" : "later"); }
+    static void Call(const std::string& text) {
+        Calls += text + "; ";
+        if (!Missing.empty() && text.find(Missing) != text.npos) throw NotSupportedException(text);
+    }
     std::optional<std::string> StoreUpdateState() override { return std::exchange(State, ""); }
 };
 
@@ -245,12 +251,29 @@ TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
     });
 }
 
+TEST_F(StartTest, ContinuesWhileTheStoreInstallsARecommendedUpdate) {
+    InFreshProcess([this] {
+        Server.Updates.SetAppSection(R"("state":"recommended","store":"play")");
+        Module::Load(Game);
+        Boot();
+        Await(GateScreen::IsShown);
+        Press("btn_primary");
+        EXPECT_EQ(FakeHost::Calls, "later; ");
+        EXPECT_TRUE(GateScreen::IsShown());
+        FakeHost::State = "started";
+        Await(GameRuns);
+        EXPECT_FALSE(GateScreen::IsShown());
+    });
+}
+
 TEST_F(StartTest, OpensTheStoreThatTheServerNames) {
     struct Case {
         Device::Kind System;
         const char* Store;
         const char* Calls;
+        const char* Missing = "";  // on this phone
     };
+    Settings::PlayStorePage = "https://store/game";
     Settings::AppStorePage = "apple:";
     Settings::TestFlightLink = "test:";
     Settings::PackageAddress = "https://packages/";
@@ -258,15 +281,19 @@ TEST_F(StartTest, OpensTheStoreThatTheServerNames) {
          {Case{Device::Kind::Android, R"("direct","url":"https://packages/a.apk")",
                "open https://packages/a.apk; "},
           Case{Device::Kind::Android, R"("direct","url":"https://other/a.apk")", "open store:game; "},
+          Case{Device::Kind::Android, R"("play")", "now; open store:game; ", "now"},
+          Case{Device::Kind::Android, R"("other")", "open store:game; open https://store/game; ", "store:"},
           Case{Device::Kind::Ios, R"("appstore")", "open apple:; "},
           Case{Device::Kind::Ios, R"("testflight")", "open test:; "}})
         InFreshProcess([&] {
             Device::System = c.System;
+            FakeHost::Missing = c.Missing;
             Server.Updates.SetAppSection(fmt::format(R"("state":"required","min":50,"store":{})", c.Store));
             Boot();
             Await(GateScreen::IsShown);
             Press("btn_primary");
             EXPECT_EQ(FakeHost::Calls, c.Calls) << c.Store;
+            EXPECT_STREQ(UpdateV2::StoreWord(), UpdateV2::IsIos() ? "App Store" : "Google Play");
         });
 }
 
