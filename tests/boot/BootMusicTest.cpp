@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/Files.h"
+#include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
@@ -53,6 +54,19 @@ TEST(BootMusicTest, HandsTheSongOverToTheGame) {
         BootMusic::Begin();
         EXPECT_FALSE(SceneObject::Find("BootMusic"));
     });
+}
+
+TEST(BootMusicTest, IsSilentWithoutAClipOrWithTheStartWord) {
+    for (const char* words : {"", "-nobootmusic"})
+        InFreshProcess([words] {
+            if (*words)
+                Resources::Put("config", words);
+            else
+                Resources::Remove("bootmusic");
+            GameData::ReloadArgs();
+            BootMusic::Begin();
+            EXPECT_FALSE(SceneObject::Find("BootMusic"));
+        });
 }
 
 TEST(BootMusicTest, AppliesAMasterVolumeThatTheDiskCouldNotReadAtFirst) {

@@ -5,10 +5,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <future>
 
 #include "base/Crypto.h"
 #include "base/Files.h"
 #include "base/Settings.h"
+#include "base/WorkerPool.h"
 #include "boot/AppUpdate.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
@@ -138,6 +140,22 @@ TEST_F(DirectUpdateTest, SaysWhyNothingWasInstalled) {
     Frame::Run(0.1);
     EXPECT_EQ(TextOfBanner(), "ยกเลิกการดาวน์โหลดแล้ว");
     EXPECT_NEAR(AwaitEndOfBanner(), 3, 0.8f);
+    EXPECT_EQ(Installer::Calls, 0);
+}
+
+// All worker threads are busy, so the package is still being checked when the player cancels the update.
+TEST_F(DirectUpdateTest, InstallsNothingAfterThePlayerHasCancelled) {
+    std::promise<void> end;
+    const std::shared_future<void> isOver = end.get_future().share();
+    for (int i = 0; i < 1000; ++i) WorkerPool::Shared().Run([isOver] { isOver.wait(); });
+    EXPECT_TRUE(Start());
+    AnswerRequest("abc");
+    EXPECT_TRUE(Testing::RunUntil([] { return TextOfBanner() == "กำลังตรวจไฟล์"; }));
+    Gui::Press("ยกเลิก");
+    Frame::Run(0.1);
+    end.set_value();
+    AwaitEndOfBanner();
+    EXPECT_EQ(Result, "cancelled by the player;");
     EXPECT_EQ(Installer::Calls, 0);
 }
 

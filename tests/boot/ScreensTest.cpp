@@ -20,6 +20,7 @@
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
 #include "tests/support/CanvasText.h"
+#include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/Recorded.h"
 #include "tests/support/RunUntil.h"
@@ -58,6 +59,9 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
         Frame::Run(0.01);  // from now on, the clocks stand still between frames
         Resources::Put("loadingstage/loading", "stage\tA\tt\t\t\nstr\tt\tStage\n");
         Resources::Put("buildstamp", "42");
+        LoadingScreen::StayUntilNextDraw();
+        for (int i = 0; i < 5; ++i) Frame::Run(0.5);
+        EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
         LoadingScreen::Draw("title", 0.9f, "a  ·  b  ·  c");
         auto texts = TextsOn("LoadingCanvas");
         ASSERT_EQ(texts.size(), 5u);
@@ -67,6 +71,9 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
         EXPECT_TRUE(texts[4].ends_with("v1.0 (42)"));
         Frame::Run(0.2);
         EXPECT_NEAR(Bar().Y, 0.3f, 0.01f);  // a full bar takes two thirds of a second
+        LoadingScreen::Draw("title", 0.9f, "", "A");
+        Frame::Run(0.1);
+        EXPECT_NEAR(Bar().Y, 0.15f, 0.01f);  // the bar of a new stage begins anew
         LoadingScreen::Draw("title", 0.1f, "", "A");
         EXPECT_EQ(TextsOn("LoadingCanvas")[1], "Stage  title");
         for (int i = 0; i < 3; ++i) Frame::Run(0.1);
@@ -144,6 +151,8 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Texture != LoginArt::Bg(); }));
     EXPECT_TRUE(image->Shown.Texture.As<RenderTexture>());
     EXPECT_GT(image->Shown.Texture->Width(), 1000);
+    LoginArt::PlayVideo();  // it is already playing
+    EXPECT_EQ(Thing::Count<VideoPlayer>(), 1);
     LoginArt::StopVideo();
     EXPECT_EQ(image->Shown.Texture, LoginArt::Bg());
     Destroy(canvas->Object()->Parent());
@@ -198,7 +207,10 @@ TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
 // weights so that the order of the vertices matters. The first line contains the tiles, the second one their
 // edges, the grid and the streaks.
 struct IntroRecorder : Drawing {
+    using Drawing::Prepare;
     static inline std::string Shapes;
+    static inline int PreparedMaterials = 0;
+    void Prepare(const Asset<Material>&) override { ++PreparedMaterials; }
     void DrawCanvas(const CanvasGeometry& geometry) override {
         // The last texture that a camera has drawn is the picture of the intro. Only its shapes follow.
         const auto isPicture = [](const CanvasDraw& draw) { return bool(draw.Texture.As<RenderTexture>()); };
@@ -246,6 +258,24 @@ TEST(IntroStageTest, MovesAsRecorded) {
             text += IntroRecorder::Shapes;
         }
         EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/Intro.txt", text, Testing::CanvasTolerance));
+        EXPECT_GT(IntroRecorder::PreparedMaterials, 10);  // while the player waits
+    });
+}
+
+TEST(ScreensTest, WorkWithoutPictures) {
+    InFreshProcess([] {
+        for (const char* name : {"bg", "bg_blur", "bg_loop", "logo"})
+            Resources::Remove("login/" + std::string(name));
+        const Testing::CaughtLog log;
+        IntroStage::Play({});
+        for (int i = 0; i < 60; ++i) Frame::Run(0.1);
+        EXPECT_FALSE(SceneObject::Find("IntroStage"));
+        LoadingScreen::Draw("", 0, "");
+        EXPECT_EQ(SceneObject::Find("Picture")->Get<Image>()->Tint, LoginArt::Night);
+        GateScreen::Show(GateScreen::Kind::Forced, "title", "text", {"yes", {}}, {}, "");
+        Frame::Run(0.1);
+        EXPECT_EQ(SceneObject::Find("Bg")->Get<Image>()->Tint, LoginArt::Night);
+        EXPECT_EQ(log.Lines(), std::vector<std::string>());
     });
 }
 

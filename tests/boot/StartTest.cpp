@@ -17,6 +17,7 @@
 #include "boot/Loader.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/update/UpdateV2.h"
+#include "data/delivery/DataStart.h"
 #include "data/store/PackStore.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
@@ -173,6 +174,7 @@ TEST_F(StartTest, ShowsWhatThePlayerIsWaitingFor) {
         ByteBuffer code = Game;
         code.resize(4 << 20);
         Server.Updates.PublishCode(code, 42);
+        Resources::Put("config", "-nointro -online " + Server.Address());  // with music
         Boot();
         struct Screen {
             const char *Left, *Right;
@@ -195,6 +197,7 @@ TEST_F(StartTest, ShowsWhatThePlayerIsWaitingFor) {
         }
         seen.release(100);  // from now on, the server answers immediately
         Await(GameRuns);
+        EXPECT_TRUE(SceneObject::Find("BootMusic"));
     });
 }
 
@@ -312,6 +315,33 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadedCodeFails) {
         });
 }
 
+TEST_F(StartTest, RunsTheAppsOwnCodeOnComputersButKeepsTheDownloadedCode) {
+    InFreshProcess([this] {
+        Device::System = Device::Kind::Computer;
+        const std::string folder = Phone / "check";
+        Resources::Put("config",
+                       fmt::format("-nointro -nobootmusic -online {} -v2root {}", Server.Address(), folder));
+        const std::string id = Server.Updates.PublishCode(Game, 42);
+        Module::Load(Game);
+        Boot();
+        Await(GameRuns);
+        EXPECT_EQ(Logged.Count("code " + id + " checked and kept, not loaded"), 1) << Logged;
+        EXPECT_TRUE(Files::Exists(V2Core::CodeFile(folder + "/v2/code", id)));
+    });
+}
+
+TEST_F(StartTest, EndsWithoutABoxIfNoServerIsConfigured) {
+    InFreshProcess([this] {
+        Resources::Put("config", "-nointro -nobootmusic");
+        Module::Load(Game);
+        Boot();
+        for (int i = 0; i < 20; ++i) Frame::Run(0.05);
+        EXPECT_TRUE(UpdateV2::Done());
+        EXPECT_NE(UpdateV2::GateStop(), "");
+        EXPECT_FALSE(GateScreen::IsShown() || GameRuns());
+    });
+}
+
 TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
     InFreshProcess([this] {
         Server.Updates.PublishCode(Game, 42);
@@ -323,6 +353,7 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
         Boot();
         Await(GameRuns);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_EQ(V2Core::DeviceState::Load(Phone / "v2/state.json").CurrentCode, "");
         EXPECT_NE(UpdateV2::Report().find(": the app's own code"), std::string::npos) << UpdateV2::Report();
         EXPECT_FALSE(Files::FolderExists(Phone / "assets/code"));
     });
@@ -400,6 +431,22 @@ TEST_F(StartTest, WaitsForTheDiskAndChangesNothing) {
             for (const std::string& request : Server.TakeRequests())
                 EXPECT_FALSE(request.starts_with("/bundle") || request.starts_with("/paks")) << request;
         });
+}
+
+TEST_F(StartTest, SaysThatItWaitsForTheGameData) {
+    InFreshProcess([this] {
+        constexpr int hour = 3'600'000;  // milliseconds
+        Demo::DiskFaults::FailAllButChanges(Phone / "paks", hour);
+        Module::Load(Game);
+        Boot();
+        Await([] {
+            const auto screen = SceneObject::Find("LoadingCanvas");
+            return UpdateV2::Done() && screen &&
+                   screen->GetAll<Label>().at(1)->Text == World::DataStart::WaitingTitle;
+        });
+        Demo::DiskFaults::FailAllButChanges(Phone / "paks", 0);
+        Await(GameRuns);
+    });
 }
 
 TEST_F(StartTest, WaitsWithOneErrorIfItCanNeitherReadNorReplaceFiles) {

@@ -87,6 +87,7 @@ TEST_F(AnswerTest, TrustsOnlyAnswersSignedForThisRequest) {
         {with("Android", "iOS"), "answer for iOS 42, not Android 42"},
         {with("42", "41"), "answer for Android 41, not Android 42"},
         {with("12-31", "02-30"), "t / exp"},
+        {with("31T", "31 "), "t / exp"},
         {with("00:00:01Z", "00:00:00Z"), "expired 2030-01-01 00:00:00Z"},
     };
     for (const auto& [json, why] : cases) {
