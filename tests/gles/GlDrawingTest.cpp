@@ -129,9 +129,11 @@ struct GlDrawingTest : testing::Test {
     Testing::CaughtLog Errors;
     GlDrawing* Gl;
     Ref<Camera> Eye;
-    Asset<Mesh> Square = Demo::MakeSurface("square", 1, 1, [](float u, float v) {
-        return Vec3{2 * u - 1, 2 * v - 1, 0};
-    });
+    static Asset<Mesh> MakeSquare() {
+        return Demo::MakeSurface("square", 1, 1,
+                                 [](float u, float v) { return Vec3{2 * u - 1, 2 * v - 1, 0}; });
+    }
+    Asset<Mesh> Square = MakeSquare();
 };
 
 TEST_F(GlDrawingTest, CompilesAllPackagedMaterialsBeforeTheyAreDrawn) {
@@ -241,6 +243,7 @@ TEST_F(GlDrawingTest, GivesEachInstanceOfADrawCallItsOwnValues) {
     PropertyBlock block;
     block.Set("_TF", std::vector<Vec4>{{1, 1, 1, 1}, {0.5f, 0.5f, 0.5f, 1}, {1, 1, 0, 1}});
     block.Set("_UvV", std::vector<Vec4>{{0, 1, 0, 0}, {0, 1, 0, 0}, {0, -1, 1, 0}});
+    AddSquare(material, block, {});
     AddSquare(material, block, {quarter(-0.5f, -0.5f), quarter(0.5f, -0.5f), quarter(0.5f, 0.5f)});
     ExpectNear(DrawAndReadPixel(2, 2), {1, 1, 1});
     ExpectNear(Gl->ReadPixel(13, 13), {0, 0, 1});
@@ -402,7 +405,7 @@ TEST_F(GlDrawingTest, RestoresTexturesAndMeshesAfterTheGraphicsContextWasLost) {
     other->SetMainTexture(OneColour({0, 1, 0, 1}));
     AddSquare(material);
     AddSquare(other, {}, {Mat4::Placement({0.75f, 0, 0}, Quat(), {0.25f, 1, 1})});
-    Square->Recreate = [copy = Make<Mesh>(*Square)] { return copy; };
+    Square->Recreate = MakeSquare;
     Square->DropData();
     ExpectNear(DrawAndReadPixel(3, 3), {1, 0, 0});
     Drawing::Set(std::make_unique<Drawing>());
