@@ -156,13 +156,19 @@ TEST_F(CanvasTest, ListsStackTheirRowsScrollAndClip) {
     Tap({500, 100});  // on the lower button, but outside of the visible part
     EXPECT_EQ(last, 0);
 
-    Input::Press({500, 300});
-    Frame::Run(0.1);
-    Input::Move({500, 900});  // far beyond the end
-    Frame::Run(0.1);
-    Input::Release({500, 900});
-    Frame::Run(0.1);
-    EXPECT_EQ(first, 0);  // the list was scrolled, and the button not clicked
+    const auto drag = [](float from, float to) {
+        Input::Press({500, from});
+        Frame::Run(0.1);
+        Input::Move({500, to});
+        Frame::Run(0.1);
+        Input::Release({500, to});
+        Frame::Run(0.1);
+    };
+    drag(300, 312);
+    EXPECT_EQ(first, 1);  // a finger moves a little while it taps
+    drag(300, 313);
+    drag(300, 900);       // far beyond the end
+    EXPECT_EQ(first, 1);  // the list was scrolled, and the button not clicked
     for (int i = 0; i < 30; ++i) Frame::Run(0.1);
     EXPECT_EQ(low->Box()->Placement().Pixels(), (Rect{300, 150, 400, 160}));
     Tap({500, 160});
@@ -238,7 +244,7 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     Frame::Run(0.1);
     EXPECT_TRUE(input->Text().empty() && input->Placeholder->IsEnabled());
     Tap({500, 250});
-    Input::Type("กี่x\b");
+    Input::Type("กี่x\b😀\b");
     Frame::Run(0.1);
     EXPECT_EQ(changed, "กี่");
     EXPECT_EQ(input->Shown->Text, "•••");
