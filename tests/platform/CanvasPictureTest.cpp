@@ -2,10 +2,13 @@
 // with less detail.
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/Controls.h"
 #include "platform/canvas/Gui.h"
+#include "platform/core/Time.h"
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
 #include "platform/drawing/gles/GlContext.h"
@@ -53,6 +56,11 @@ TEST(CanvasPictureTest, LooksAsRecorded) {
     canvas->Object()->Add<Overlay>();
     SceneObject::Create("events", canvas->Object())->Add<EventSystem>();
 
+    // Shows so many letters first that the others lie in a later row of the texture with all letters.
+    const auto letters = AddText(canvas, 0, 0, 320, 320, "ABCDEFGHIJKLMNOPQRSTUVWXYZ", {.Size = 100});
+    Frame::Run(1);
+    Destroy(letters->Object());
+
     AddText(canvas, 4, 226, 152, 50, "gW<b>gW</b><i>W</i>", {.Size = 40});
     AddText(canvas, 4, 176, 152, 50, "<color=#ff8000>M</color><color=#40C0FFA0>M</color>M", {.Size = 40});
     AddText(canvas, 164, 176, 152, 100, "to the\r\n\tright",
@@ -75,7 +83,7 @@ TEST(CanvasPictureTest, LooksAsRecorded) {
     input->CaretTint = {1, 0, 0, 1};
     input->SelectionTint = {0, 0.5f, 1, 0.6f};
     const auto growing = AddText(canvas, 4, 4, 300, 50, "growing", {.Size = 37});
-    Frame::Run(1);
+    Frame::Run(1.25 - std::fmod(Time::Unscaled(), 1));  // so that the blinking caret is visible
     input->SetText("MM MM MM");
     growing->Style.Size = 38;
     Input::Press({60, 85});

@@ -444,13 +444,15 @@ TEST_F(CanvasTest, DrawsTheCanvasOfACameraOnlyForThatCamera) {
 }
 
 TEST_F(CanvasTest, KeepsAllLettersInAFewTexturesAndOmitsThoseThatDoNotFit) {
+    const int before = Thing::Count<Texture2D>();
     Drawing::Set(std::make_unique<Recorder>());
     const auto label = TheCanvas->NewChild("text")->Object()->Add<Label>();
     const std::string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
     label->Text = letters;
     for (label->Style.Size = 10; label->Style.Size < 150; label->Style.Size += 5) Frame::Run(0.1);
     const int others = 2;  // Texture2D::Black and White
-    EXPECT_LE(Thing::Count<Texture2D>(), 4 + others);
+    // If this test runs again in the same process, the textures of the first time are still there.
+    EXPECT_LE(Thing::Count<Texture2D>(), std::max(before, 4 + others));
 
     Screen::SetDisplay({100'000, 500});
     TheCanvas->Reference = {100'000, 500};
