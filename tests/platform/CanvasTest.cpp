@@ -235,6 +235,7 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     text->Size = hint->Size = {200, 40};
     const auto input = field->Object()->Add<TextInput>();
     input->Shown = text->Object()->Add<Label>();
+    input->Shown->Style.Align = TextAlign::MiddleLeft;
     input->Placeholder = hint->Object()->Add<Label>();
     input->Mask = u'•';
     std::string changed, ended;
@@ -256,6 +257,10 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     Input::Type("ab\n");
     Frame::Run(0.1);
     EXPECT_EQ(ended, "ab");
+    input->SetText(std::string(100, 'x'));
+    EXPECT_EQ(input->Shown->Style.Align, TextAlign::MiddleRight);  // shows the end of a long text
+    input->SetText("ab");
+    EXPECT_EQ(input->Shown->Style.Align, TextAlign::MiddleLeft);
 
     const auto box = Panel(TheCanvas, {0, 0}, {40, 40});
     const auto tick = Panel(box->Box(), {0.5f, 0.5f}, {20, 20});
@@ -336,8 +341,10 @@ TEST_F(CanvasTest, TellsThePhoneWhereThePlayerTypes) {
 class Recorder : public Drawing {
   public:
     static inline std::vector<CanvasVertex> Vertices;
+    static inline std::vector<std::uint32_t> Indices;
     static inline std::vector<CanvasDraw> Draws;
     void DrawCanvas(const CanvasGeometry& geometry) override {
+        Indices.assign(geometry.Indices.begin(), geometry.Indices.end());
         Vertices.assign(geometry.Vertices.begin(), geometry.Vertices.end());
         Draws.assign(geometry.Draws.begin(), geometry.Draws.end());
     }
@@ -366,6 +373,8 @@ TEST_F(CanvasTest, DrawsChangesOfTheSameFrame) {
     Frame::Run(0.1);
     ASSERT_EQ(Recorder::Vertices.size(), 3u);
     EXPECT_EQ(Recorder::Vertices[1].Position, (Vec2{500, 270}));
+    EXPECT_EQ(Recorder::Indices, (std::vector<std::uint32_t>{0, 1, 2}));
+    EXPECT_EQ(Recorder::Draws[0].IndexCount, 3u);
     EXPECT_EQ(Recorder::Draws[0].Texture, Texture2D::White());
     needle->Edge.emplace();
     Frame::Run(0.1);
@@ -417,6 +426,7 @@ TEST_F(CanvasTest, DoesNotStretchTheBorderOfAnImage) {
     const CanvasVertex &corner = Recorder::Vertices[2], &end = Recorder::Vertices[34];
     EXPECT_EQ(corner.Position, (Vec2{20, 20}));
     EXPECT_EQ(corner.Uv, (Vec2{0.25f, 0.25f}));
+    EXPECT_EQ(Recorder::Vertices[8].Uv, (Vec2{0.75f, 0}));  // where the border on the right begins
     EXPECT_EQ(end.Position, (Vec2{200, 100}));
     EXPECT_EQ(end.Uv, (Vec2{1, 1}));
     image->Box()->Size = {100, 16};  // less high than both borders together
@@ -486,6 +496,7 @@ class Banner : public Component {
   public:
     int Presses = 0;
     void DrawGui() override {
+        EXPECT_EQ(Gui::Depth, 0);
         Gui::Depth = -150;
         Gui::Fill({10, 10, 100, 50}, Colour::Black());
         Presses += Gui::Button({20, 20, 50, 30}, "ยกเลิก", {});
