@@ -86,12 +86,23 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
         Frame::Run(0.5);
         EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
 
-        for (int i = 0; i < 50; ++i) {
+        // If the progress is unknown, a part of the bar moves to the right, and begins anew after 2.2
+        // seconds.
+        const auto wait = [](double seconds) {
             LoadingScreen::Draw("", -1, "");
-            Frame::Run(0.05);
-            EXPECT_LE(Bar().Y - Bar().X, 0.301f);
-            EXPECT_GE(Bar().X, 0);
+            Frame::Run(seconds);
+            return Bar();
+        };
+        for (int i = 0; i < 50; ++i) {
+            const Vec2 bar = wait(0.05);
+            EXPECT_LE(bar.Y - bar.X, 0.301f);
+            EXPECT_GE(bar.X, 0);
         }
+        while (Bar().X < 0.1f || Bar().X > 0.3f) wait(0.05);
+        const float left = Bar().X;
+        EXPECT_NEAR(Bar().Y, left + 0.3f, 0.001f);
+        EXPECT_NEAR(wait(0.5).X, left + 0.3f, 0.001f);
+        EXPECT_NEAR(wait(1.3 / 0.6).X, left + 0.3f, 0.001f);
     });
 }
 
@@ -203,9 +214,9 @@ TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
     });
 }
 
-// A renderer that describes the moving shapes of the intro: the means of their vertices, with different
-// weights so that the order of the vertices matters. The first line contains the tiles, the second one their
-// edges, the grid and the streaks.
+// A renderer that describes the moving shapes of the intro: their area, and the means of their vertices, with
+// different weights so that the order of the vertices matters. The first line contains the tiles, the second
+// one their edges, the grid and the streaks.
 struct IntroRecorder : Drawing {
     using Drawing::Prepare;
     static inline std::string Shapes;
@@ -231,7 +242,16 @@ struct IntroRecorder : Drawing {
                 for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += weight * numbers[i];
                 weights += weight;
             }
-            Shapes += fmt::format("{} triangles, means", draw->IndexCount / 3);
+            double area = 0;
+            for (std::size_t i = 0; i < indices.size(); i += 3) {
+                const Vec2 a = geometry.Vertices[indices[i]].Position;
+                const Vec2 b = geometry.Vertices[indices[i + 1]].Position - a;
+                const Vec2 c = geometry.Vertices[indices[i + 2]].Position - a;
+                area += std::abs(b.X * c.Y - b.Y * c.X) / 2;
+            }
+            const auto triangles = static_cast<double>(draw->IndexCount) / 3;
+            Shapes += fmt::format("{} triangles of {} square pixels, means", triangles,
+                                  ShortFixed(area / triangles, 2));
             for (const double sum : sums) Shapes += " " + ShortFixed(sum / weights, 2);
             Shapes += '\n';
         }
@@ -240,7 +260,7 @@ struct IntroRecorder : Drawing {
 
 TEST(IntroStageTest, MovesAsRecorded) {
     InFreshProcess([] {
-        Screen::SetDisplay({2400, 1080});
+        Screen::SetDisplay({1600, 900});
         Random::SetSource(std::mt19937());
         Drawing::Set(std::make_unique<IntroRecorder>());
         IntroStage::Play({});
