@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 #include <random>
-#include <ranges>
+#include <vector>
 
 #include "base/Numbers.h"
 #include "base/Random.h"
@@ -121,8 +123,9 @@ TEST(LoadingScreenTest, ConsistsOfTheRecordedParts) {
 }
 
 TEST(LoginArtTest, ConsistsOfTheRecordedParts) {
-    Screen::SetDisplay({2400, 1080}, {40, 0, 2320, 1060}, {2400, 1080});
+    Screen::SetDisplay({1600, 900}, {100, 0, 1500, 880}, {1600, 900});
     const auto canvas = LoginArt::Canvas("login art", 7);
+    LoginArt::Brand(canvas, LoginArt::Margin());
     LoginArt::RailButton(canvas, -20, 64, "logo", "settings");
     LoginArt::RailButton(canvas, -104, 104, "logo", "language", "TH");
     LoginArt::RailButton(canvas, -228, 64, "missing", "none");
@@ -139,6 +142,8 @@ TEST(LoginArtTest, ShowsTheStillBackgroundIfTheVideoFails) {
     EXPECT_NEAR(cover.Y, 0.1f, 0.001f);
     EXPECT_NEAR(cover.Height, 0.8f, 0.001f);
     EXPECT_EQ(cover.Width, 1);
+    EXPECT_EQ(LoginArt::CoverUv(Make<Texture2D>(4800, 1080)), (Rect{0.25f, 0, 0.5f, 1}));
+    EXPECT_EQ(LoginArt::CoverUv(nullptr), (Rect{0, 0, 1, 1}));
     Resources::Put("login/bg_loop", Make<VideoClip>("loop", 16, 9));
     const auto canvas = LoginArt::Canvas("art", 1);
     const auto image = UiKit::Panel(canvas, Colour::White());
@@ -214,47 +219,48 @@ TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
     });
 }
 
-// A renderer that describes the moving shapes of the intro: their area, and the means of their vertices, with
-// different weights so that the order of the vertices matters. The first line contains the tiles, the second
-// one their edges, the grid and the streaks.
+// Describes the triangles of a draw call: their area, and the means of their positions, texture coordinates
+// and colours. The vertices have different weights, so that their order matters.
+std::string DescribeTriangles(const CanvasGeometry& geometry, const CanvasDraw& draw) {
+    const auto indices = geometry.Indices.subspan(draw.FirstIndex, draw.IndexCount);
+    const auto vertex = [&](std::size_t i) { return geometry.Vertices[indices[i]]; };
+    std::array<double, 8> sums{};
+    double weights = 0;
+    double area = 0;
+    for (std::size_t i = 0; i < indices.size(); ++i) {
+        const auto [position, tint, uv] = vertex(i);
+        const double weight = 1 + (indices[i] - indices[0]) % 7;
+        const double numbers[] = {position.X,     position.Y,     1000 * uv.X,    1000 * uv.Y,
+                                  double(tint.R), double(tint.G), double(tint.B), double(tint.A)};
+        for (std::size_t n = 0; n < sums.size(); ++n) sums[n] += weight * numbers[n];
+        weights += weight;
+        if (i % 3 != 0) continue;
+        const Vec2 b = vertex(i + 1).Position - position;
+        const Vec2 c = vertex(i + 2).Position - position;
+        area += std::abs(b.X * c.Y - b.Y * c.X) / 2;
+    }
+    const std::size_t count = indices.size() / 3;
+    std::string text = fmt::format("{} triangles of {} square pixels, means", count,
+                                   ShortFixed(area / static_cast<double>(count), 2));
+    for (const double sum : sums) text += " " + ShortFixed(sum / weights, 2);
+    return text + '\n';
+}
+
+// A renderer that describes the moving shapes of the intro. The first line contains its picture or the tiles
+// of it, the second one the grid, the edges of the tiles, and the streaks.
 struct IntroRecorder : Drawing {
     using Drawing::Prepare;
     static inline std::string Shapes;
     static inline int PreparedMaterials = 0;
     void Prepare(const Asset<Material>&) override { ++PreparedMaterials; }
     void DrawCanvas(const CanvasGeometry& geometry) override {
-        // The last texture that a camera has drawn is the picture of the intro. Only its shapes follow.
+        // Of all textures that a camera has drawn, the intro shows the last one. Only its shapes follow.
         const auto isPicture = [](const CanvasDraw& draw) { return bool(draw.Texture.As<RenderTexture>()); };
-        const auto last = std::ranges::find_if(geometry.Draws | std::views::reverse, isPicture);
+        const auto last = std::find_if(geometry.Draws.rbegin(), geometry.Draws.rend(), isPicture);
         if (last == geometry.Draws.rend()) return;
         Shapes.clear();
-        for (auto draw = last.base() - 1; draw < geometry.Draws.end(); ++draw) {
-            std::array<double, 8> sums{};
-            double weights = 0;
-            const auto indices = geometry.Indices.subspan(draw->FirstIndex, draw->IndexCount);
-            for (const std::uint32_t index : indices) {
-                const CanvasVertex& vertex = geometry.Vertices[index];
-                const double weight = 1 + (index - indices[0]) % 7;
-                const std::array<double, 8> numbers{vertex.Position.X,     vertex.Position.Y,
-                                                    1000 * vertex.Uv.X,    1000 * vertex.Uv.Y,
-                                                    double(vertex.Tint.R), double(vertex.Tint.G),
-                                                    double(vertex.Tint.B), double(vertex.Tint.A)};
-                for (std::size_t i = 0; i < sums.size(); ++i) sums[i] += weight * numbers[i];
-                weights += weight;
-            }
-            double area = 0;
-            for (std::size_t i = 0; i < indices.size(); i += 3) {
-                const Vec2 a = geometry.Vertices[indices[i]].Position;
-                const Vec2 b = geometry.Vertices[indices[i + 1]].Position - a;
-                const Vec2 c = geometry.Vertices[indices[i + 2]].Position - a;
-                area += std::abs(b.X * c.Y - b.Y * c.X) / 2;
-            }
-            const auto triangles = static_cast<double>(draw->IndexCount) / 3;
-            Shapes += fmt::format("{} triangles of {} square pixels, means", triangles,
-                                  ShortFixed(area / triangles, 2));
-            for (const double sum : sums) Shapes += " " + ShortFixed(sum / weights, 2);
-            Shapes += '\n';
-        }
+        for (auto draw = last.base() - 1; draw < geometry.Draws.end(); ++draw)
+            Shapes += DescribeTriangles(geometry, *draw);
     }
 };
 
@@ -269,7 +275,7 @@ TEST(IntroStageTest, MovesAsRecorded) {
             // No event of the intro is a multiple of this time. Otherwise, rounding errors could move it by a
             // frame.
             while (Time::Unscaled() < moment) Frame::Run(0.047);
-            text += fmt::format("after {} s\n", moment);
+            text += fmt::format("after {} s\n", Fixed(moment, 1));
             if (const auto splash = SceneObject::Find("IntroSplash")) {
                 const auto sweep = SceneObject::Find("Sweep")->Get<Image>();
                 text += Testing::DescribeCanvas(splash) + "band " +
