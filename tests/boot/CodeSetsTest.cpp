@@ -50,6 +50,10 @@ TEST(CodeListTest, IsRefusedIfAnyEntryIsInvalidOrANewerListIsKnown) {
 
     EXPECT_FALSE(Read(ListOf(CodeOf(idA) + "," + CodeOf("../x")), why));
     EXPECT_EQ(why, "list code ../x");
+    for (const std::string& invalid : {CodeOf(idC, sha.substr(1)), CodeOf(idC, sha, 0)}) {
+        EXPECT_FALSE(Read(ListOf(CodeOf(idA) + "," + invalid), why));
+        EXPECT_EQ(why, "list code " + idC);
+    }
     EXPECT_FALSE(Read(ListOf(""), why, 6));
     EXPECT_EQ(why, "list seq 5 is lower than 6");
     EXPECT_FALSE(ReadCodeList(
@@ -195,6 +199,9 @@ TEST_F(CodeDownloadTest, AcceptsOnlyTheFileInTheCodeList) {
     EXPECT_EQ(Load({"HTTP/1.1 500 No\r\n\r\n", whole + File}), "");
     EXPECT_EQ(Files::ReadText(CodeFile(Folder.Path, idA)), File);
     EXPECT_FALSE(Files::FolderExists(Files::Parent(part)));
+    Files::CreateFolders(Files::Parent(part));
+    Files::Replace(part, std::string_view("0123"));
+    EXPECT_EQ(Load({whole + File}), "");  // the server ignores that only the rest is missing
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <future>
 
 #include "base/Crypto.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "base/Settings.h"
 #include "base/WorkerPool.h"
@@ -32,7 +33,11 @@ using Platform::Frame, Platform::Gui, Platform::SceneObject;
 // Counts the calls of the system's installer.
 struct Installer : Platform::Host {
     static inline int Calls = 0;
-    void InstallDownloadedApp() override { ++Calls; }
+    static inline bool IsMissing = false;
+    void InstallDownloadedApp() override {
+        if (IsMissing) throw NotSupportedException("no installer");
+        ++Calls;
+    }
 };
 
 struct DirectUpdateTest : testing::Test {
@@ -105,6 +110,15 @@ TEST_F(DirectUpdateTest, InstallsOnlyAPackageWithTheRightHash) {
 }
 
 TEST_F(DirectUpdateTest, SaysWhyNothingWasInstalled) {
+    Installer::IsMissing = true;
+    EXPECT_TRUE(Start());
+    AnswerRequest("abc");
+    AwaitResult();
+    EXPECT_EQ(std::exchange(Result, ""), "installer: no installer;");
+    EXPECT_EQ(TextOfBanner(), "เปิดหน้าติดตั้งไม่ได้: no installer");
+    EXPECT_NEAR(AwaitEndOfBanner(), 15, 0.8f);
+    Installer::IsMissing = false;
+
     EXPECT_FALSE(Start("game.APK"));
     EXPECT_FALSE(Start("game.apk", 0));
     const std::string address = std::exchange(Settings::PackageAddress, "");

@@ -48,12 +48,13 @@ Vec2 Bar() {
 TEST(StageTableTest, ReturnsTipsAsPlainText) {
     const StageTable table(
         "stage\tFieldGameStage\tcity\tpic\t7\r\nstr\tcity\tThe city\r\nbad line\n"
-        "str\tstTipName7\tname\nstr\tstTipText7\tPress &@key_jump&12 3& now\\n&#255 0 10 255&red&#& &#1 2& "
+        "str\tstTipName7\tname\nstr\tstTipText7\tPress &@key_az_9&12 3& now\\n&#255 0 10 255&red&#& &#1 2& "
         "&@key_&");
     EXPECT_EQ(table.TitleOf("FieldGameStage"), "The city");
     EXPECT_EQ(table.TitleOf("other"), "");
-    EXPECT_EQ(table.RandomTip("other"), "Press [JUMP] now red &#1 2& &@key_&");
+    EXPECT_EQ(table.RandomTip("other"), "Press [AZ_9] now red &#1 2& &@key_&");
     EXPECT_EQ(StageTable("").RandomTip(""), "");
+    EXPECT_EQ(StageTable::ToPlainText("a\nb\\nc"), "a b c");
 }
 
 TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
