@@ -130,8 +130,9 @@ struct GlDrawingTest : testing::Test {
     GlDrawing* Gl;
     Ref<Camera> Eye;
     static Asset<Mesh> MakeSquare() {
-        return Demo::MakeSurface("square", 1, 1,
-                                 [](float u, float v) { return Vec3{2 * u - 1, 2 * v - 1, 0}; });
+        return Demo::MakeSurface("square", 1, 1, [](float u, float v) {
+            return Vec3{2 * u - 1, 2 * v - 1, 0};
+        });
     }
     Asset<Mesh> Square = MakeSquare();
 };
@@ -747,8 +748,14 @@ TEST_F(GlDrawingTest, ShowsTheImageWithoutAPostEffectThatThrows) {
         }
     };
     Eye->ClearColour = {0.5f, 0.25f, 1};
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(OneColour({0, 1, 0, 1}));
+    AddSquare(material, {}, {Mat4::Placement({0.75f, 0.75f, 0}, Quat(), {0.25f, 0.25f, 1})});
     Eye->Object()->Add<Broken>();
     ExpectNear(DrawAndReadPixel(9, 9), {0.5f, 0.25f, 1});
+    ExpectNear(Gl->ReadPixel(30, 30), {0, 1, 0});
+    ExpectNear(Gl->ReadPixel(30, 9), {0.5f, 0.25f, 1});
+    ExpectNear(Gl->ReadPixel(9, 30), {0.5f, 0.25f, 1});
     EXPECT_EQ(Errors.Take(), std::vector<std::string>{"post-effect: broken"});
 }
 
