@@ -49,7 +49,7 @@ struct DirectUpdateTest : testing::Test {
         Platform::Screen::SetDisplay({2400, 1080});
     }
     ~DirectUpdateTest() override {
-        AwaitEndOfBanner();
+        EXPECT_LT(AwaitEndOfBanner(), 60);
         Settings::PackageAddress.clear();
     }
 
@@ -72,10 +72,11 @@ struct DirectUpdateTest : testing::Test {
             std::ranges::find_if(Gui::Drawn(), [](const auto& item) { return !item.Text.empty(); });
         return text == Gui::Drawn().end() ? "" : text->Text;
     }
-    // Runs frames until the banner has disappeared. Returns the seconds that this takes.
+    // Runs frames until the banner has disappeared, for a minute at most. Returns the seconds that this
+    // takes.
     static float AwaitEndOfBanner() {
         float seconds = 0;
-        for (; SceneObject::Find("DirectUpdate"); seconds += 0.7f) Frame::Run(0.7);
+        for (; SceneObject::Find("DirectUpdate") && seconds < 60; seconds += 0.7f) Frame::Run(0.7);
         return seconds;
     }
 

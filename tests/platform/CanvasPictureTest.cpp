@@ -82,6 +82,7 @@ TEST(CanvasPictureTest, LooksAsRecorded) {
     input->Shown = AddText(field->Box(), 10, 5, 180, 40, "", {.Size = 30, .Align = TextAlign::MiddleLeft});
     input->CaretTint = {1, 0, 0, 1};
     input->SelectionTint = {0, 0.5f, 1, 0.6f};
+    // While a text changes its size in each frame, its letters are drawn in another way.
     const auto growing = AddText(canvas, 4, 4, 300, 50, "growing", {.Size = 37});
     Frame::Run(1.25 - std::fmod(Time::Unscaled(), 1));  // so that the blinking caret is visible
     input->SetText("MM MM MM");

@@ -52,6 +52,7 @@ std::string TextOf(const TextStyle& style) {
 // Returns the mean alpha of each part of a texture that was painted in code.
 std::string DescribeShape(const Texture& texture) {
     const auto texels = texture.Level(0, 0);
+    if (texels.empty() || texture.GetShape().Format != TextureFormat::Rgba8) return "";
     const auto width = static_cast<std::size_t>(texture.Width());
     const auto height = static_cast<std::size_t>(texture.Height());
     std::array<double, 16> sums{}, counts{};
