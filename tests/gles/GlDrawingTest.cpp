@@ -675,9 +675,13 @@ TEST_F(GlDrawingTest, DrawsSignsInFrontOfTheirWallsFarFromTheOrigin) {
         surface->SetLocalScale({200, 200, 1});  // fills the view
         return surface;
     };
+    // Drawing an image of the user interface turns the depth test off until the next frame.
+    SceneObject::Create("screen", root)->Add<Canvas>()->NewChild("dot")->Object()->Add<Image>()->Box()->Size =
+        {};
     const auto sign = addSurface({0, 1, 0});
     const auto wall = addSurface({1, 0, 0});
     for (int i = 0; i < 56; ++i) {
+        sun->Shadows = i % 2 ? ShadowKind::Hard : ShadowKind::None;
         const int kilometres = 1 << i % 7;
         SCOPED_TRACE(testing::Message() << "view " << i << ", " << kilometres << " km from the origin");
         const float degrees = 137.5f * static_cast<float>(i);
