@@ -3,9 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <tuple>
 #include <vector>
 
 #include "base/Files.h"
+#include "data/GameData.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
@@ -55,6 +57,19 @@ TEST(BootMusicTest, HandsTheSongOverToTheGame) {
     });
 }
 
+TEST(BootMusicTest, IsSilentWithoutAClipOrWithTheStartWord) {
+    for (const char* words : {"", "-nobootmusic"})
+        InFreshProcess([words] {
+            if (*words)
+                Resources::Put("config", words);
+            else
+                Resources::Remove("bootmusic");
+            GameData::ReloadArgs();
+            BootMusic::Begin();
+            EXPECT_FALSE(SceneObject::Find("BootMusic"));
+        });
+}
+
 TEST(BootMusicTest, AppliesAMasterVolumeThatTheDiskCouldNotReadAtFirst) {
     const Testing::TempFolder folder;
     InFreshProcess([&folder] {
@@ -80,6 +95,13 @@ TEST(BootMusicTest, FadesOutWhenTheGamesMusicStarts) {
         Scenes::Load(Scenes::Add([] {}));  // as after the first download
         Frame::Run(0.1);
         EXPECT_TRUE(source && source->IsPlaying() && Listener::Find());
+        const std::tuple<const char*, float, float> changes[] = {
+            {"set_mus", 3, 0.3f}, {"set_musOn", 0, 0}, {"set_musOn", 1, 0.3f}, {"set_mus", 7, 0.7f}};
+        for (const auto& [preference, value, volume] : changes) {
+            Preferences::SetFloat(preference, value);
+            Frame::Run(0.6);
+            EXPECT_FLOAT_EQ(source->Volume, volume) << preference << " is " << value;
+        }
         SceneObject::Create("Bgm");
         Frame::Run(0.6);  // it looks for the game's music twice a second
         EXPECT_FALSE(BootMusic::Take(BootMusic::Rel));

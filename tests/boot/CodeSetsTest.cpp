@@ -50,6 +50,10 @@ TEST(CodeListTest, IsRefusedIfAnyEntryIsInvalidOrANewerListIsKnown) {
 
     EXPECT_FALSE(Read(ListOf(CodeOf(idA) + "," + CodeOf("../x")), why));
     EXPECT_EQ(why, "list code ../x");
+    for (const std::string& invalid : {CodeOf(idC, sha.substr(1)), CodeOf(idC, sha, 0)}) {
+        EXPECT_FALSE(Read(ListOf(CodeOf(idA) + "," + invalid), why));
+        EXPECT_EQ(why, "list code " + idC);
+    }
     EXPECT_FALSE(Read(ListOf(""), why, 6));
     EXPECT_EQ(why, "list seq 5 is lower than 6");
     EXPECT_FALSE(ReadCodeList(
@@ -94,6 +98,8 @@ TEST(CodeChoiceTest, ChoosesTheAppsOwnCodeWhenInDoubt) {
         EXPECT_FALSE(choice.Download && !choice.Run);
         return choice.Why + (choice.Run ? " run" : "");
     };
+    EXPECT_EQ(ChooseCode(answer, &*list, state, 42, idC, folder.Path).Why,
+              "the server names no code: the app's own code");
     EXPECT_EQ(decide(idC), "the server names the app's own code " + idC);
     EXPECT_EQ(decide(idB), "code " + idB + " is revoked in the signed list: the app's own code");
     EXPECT_EQ(decide(idA, 43), "code " + idA + " is not made for build 43: the app's own code");
@@ -143,11 +149,13 @@ struct CodeDownloadTest : testing::Test {
             return stream;
         };
         std::string why;
-        const bool isDownloaded =
-            DownloadCode({open, "host", "Android", Info, Folder.Path,
-                          [this](std::span<const std::uint8_t>) { return IsAuthentic; },
-                          [this](std::int64_t received, std::int64_t) { Received = received; }},
-                         why);
+        const bool isDownloaded = DownloadCode({open, "host", "Android", Info, Folder.Path,
+                                                [this](std::span<const std::uint8_t>) { return IsAuthentic; },
+                                                [this](std::int64_t received, std::int64_t size) {
+                                                    Received = received;
+                                                    EXPECT_LE(received, size);
+                                                }},
+                                               why);
         EXPECT_EQ(isDownloaded, why.empty());
         return why;
     }
@@ -186,8 +194,14 @@ TEST_F(CodeDownloadTest, AcceptsOnlyTheFileInTheCodeList) {
     EXPECT_FALSE(Files::Exists(part));
     IsAuthentic = true;
     Files::Replace(part, File + "x");
-    EXPECT_EQ(Load({whole + File}), "");
+    Files::CreateFolders(Folder / idA);  // from an earlier download
+    Files::Replace(CodeFile(Folder.Path, idA), std::string_view("damaged"));
+    EXPECT_EQ(Load({"HTTP/1.1 500 No\r\n\r\n", whole + File}), "");
+    EXPECT_EQ(Files::ReadText(CodeFile(Folder.Path, idA)), File);
     EXPECT_FALSE(Files::FolderExists(Files::Parent(part)));
+    Files::CreateFolders(Files::Parent(part));
+    Files::Replace(part, std::string_view("0123"));
+    EXPECT_EQ(Load({whole + File}), "");  // the server ignores that only the rest is missing
 }
 
 }  // namespace

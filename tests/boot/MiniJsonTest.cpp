@@ -17,7 +17,7 @@ std::string ErrorOf(std::string_view text) try {
 
 TEST(MiniJsonTest, ReadsAllKindsOfValues) {
     const auto json = MiniJson::Parse(
-        "\t{ \"a\" : 1, \"a\": 2, \"t\":\"\\u00e9\\ud83d\\ude00 ไ\\n\\/\",\"n\":-2.9, "
+        "\t{ \"none\":[ ], \"a\" : 1, \"a\": 2, \"t\":\"\\u00e9\\ud83d\\ude00 ไ\\n\\/\",\"n\":-2.9, "
         "\"e\":[1e3,+.5,true,null,-1e999]}\r\n ");
     EXPECT_EQ(MiniJson::Integer(&json, "a"), 2);
     EXPECT_EQ(MiniJson::Str(&json, "t"), "é😀 ไ\n/");

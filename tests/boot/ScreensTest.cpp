@@ -1,6 +1,15 @@
 // The screens at the start of the app: what they show, and when they appear and disappear.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <random>
+#include <vector>
+
+#include "base/Numbers.h"
+#include "base/Random.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/IntroStage.h"
 #include "boot/screens/LoadingScreen.h"
@@ -9,9 +18,13 @@
 #include "platform/Frame.h"
 #include "platform/Video.h"
 #include "platform/assets/Resources.h"
+#include "platform/core/Time.h"
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
+#include "tests/support/CanvasText.h"
+#include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/Recorded.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::UI {
@@ -35,12 +48,13 @@ Vec2 Bar() {
 TEST(StageTableTest, ReturnsTipsAsPlainText) {
     const StageTable table(
         "stage\tFieldGameStage\tcity\tpic\t7\r\nstr\tcity\tThe city\r\nbad line\n"
-        "str\tstTipName7\tname\nstr\tstTipText7\tPress &@key_jump&12 3& now\\n&#255 0 10 255&red&#& &#1 2& "
+        "str\tstTipName7\tname\nstr\tstTipText7\tPress &@key_az_9&12 3& now\\n&#255 0 10 255&red&#& &#1 2& "
         "&@key_&");
     EXPECT_EQ(table.TitleOf("FieldGameStage"), "The city");
     EXPECT_EQ(table.TitleOf("other"), "");
-    EXPECT_EQ(table.RandomTip("other"), "Press [JUMP] now red &#1 2& &@key_&");
+    EXPECT_EQ(table.RandomTip("other"), "Press [AZ_9] now red &#1 2& &@key_&");
     EXPECT_EQ(StageTable("").RandomTip(""), "");
+    EXPECT_EQ(StageTable::ToPlainText("a\nb\\nc"), "a b c");
 }
 
 TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
@@ -48,6 +62,9 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
         Frame::Run(0.01);  // from now on, the clocks stand still between frames
         Resources::Put("loadingstage/loading", "stage\tA\tt\t\t\nstr\tt\tStage\n");
         Resources::Put("buildstamp", "42");
+        LoadingScreen::StayUntilNextDraw();
+        for (int i = 0; i < 5; ++i) Frame::Run(0.5);
+        EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
         LoadingScreen::Draw("title", 0.9f, "a  ·  b  ·  c");
         auto texts = TextsOn("LoadingCanvas");
         ASSERT_EQ(texts.size(), 5u);
@@ -57,6 +74,9 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
         EXPECT_TRUE(texts[4].ends_with("v1.0 (42)"));
         Frame::Run(0.2);
         EXPECT_NEAR(Bar().Y, 0.3f, 0.01f);  // a full bar takes two thirds of a second
+        LoadingScreen::Draw("title", 0.9f, "", "A");
+        Frame::Run(0.1);
+        EXPECT_NEAR(Bar().Y, 0.15f, 0.01f);  // the bar of a new stage begins anew
         LoadingScreen::Draw("title", 0.1f, "", "A");
         EXPECT_EQ(TextsOn("LoadingCanvas")[1], "Stage  title");
         for (int i = 0; i < 3; ++i) Frame::Run(0.1);
@@ -69,13 +89,52 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
         Frame::Run(0.5);
         EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
 
-        for (int i = 0; i < 50; ++i) {
+        // If the progress is unknown, a part of the bar moves to the right, and begins anew after 2.2
+        // seconds.
+        const auto wait = [](double seconds) {
             LoadingScreen::Draw("", -1, "");
-            Frame::Run(0.05);
-            EXPECT_LE(Bar().Y - Bar().X, 0.301f);
-            EXPECT_GE(Bar().X, 0);
+            Frame::Run(seconds);
+            return Bar();
+        };
+        for (int i = 0; i < 50; ++i) {
+            const Vec2 bar = wait(0.05);
+            EXPECT_LE(bar.Y - bar.X, 0.301f);
+            EXPECT_GE(bar.X, 0);
         }
+        while (Bar().X < 0.1f || Bar().X > 0.3f) wait(0.05);
+        const float left = Bar().X;
+        EXPECT_NEAR(Bar().Y, left + 0.3f, 0.001f);
+        EXPECT_NEAR(wait(0.5).X, left + 0.3f, 0.001f);
+        EXPECT_NEAR(wait(1.3 / 0.6).X, left + 0.3f, 0.001f);
     });
+}
+
+// The pictures in tests/images show how all of this looks.
+TEST(LoadingScreenTest, ConsistsOfTheRecordedParts) {
+    InFreshProcess([] {
+        Screen::SetDisplay({2400, 1080}, {40, 0, 2320, 1060}, {2400, 1080});
+        Random::SetSource(std::mt19937());
+        Resources::Put("buildstamp", "42");
+        LoadingScreen::Draw("title", 0.25f, "first  ·  second", "FieldGameStage");
+        Frame::Run(0.2);
+        EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/Loading.txt",
+                                          Testing::DescribeCanvas(SceneObject::Find("LoadingCanvas")),
+                                          Testing::CanvasTolerance));
+    });
+}
+
+TEST(LoginArtTest, ConsistsOfTheRecordedParts) {
+    Screen::SetDisplay({1600, 900}, {100, 0, 1500, 880}, {1600, 900});
+    const auto canvas = LoginArt::Canvas("login art", 7);
+    LoginArt::Brand(canvas, LoginArt::Margin());
+    LoginArt::RailButton(canvas, -20, 64, "logo", "settings");
+    LoginArt::RailButton(canvas, -104, 104, "logo", "language", "TH");
+    LoginArt::RailButton(canvas, -228, 64, "missing", "none");
+    LoginArt::Ring(canvas, 1, LoginArt::Pri);
+    EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/LoginArt.txt",
+                                      Testing::DescribeCanvas(canvas->Object()->Parent()),
+                                      Testing::CanvasTolerance));
+    Destroy(canvas->Object()->Parent());
 }
 
 TEST(LoginArtTest, ShowsTheStillBackgroundIfTheVideoFails) {
@@ -84,6 +143,8 @@ TEST(LoginArtTest, ShowsTheStillBackgroundIfTheVideoFails) {
     EXPECT_NEAR(cover.Y, 0.1f, 0.001f);
     EXPECT_NEAR(cover.Height, 0.8f, 0.001f);
     EXPECT_EQ(cover.Width, 1);
+    EXPECT_EQ(LoginArt::CoverUv(Make<Texture2D>(4800, 1080)), (Rect{0.25f, 0, 0.5f, 1}));
+    EXPECT_EQ(LoginArt::CoverUv(nullptr), (Rect{0, 0, 1, 1}));
     Resources::Put("login/bg_loop", Make<VideoClip>("loop", 16, 9));
     const auto canvas = LoginArt::Canvas("art", 1);
     const auto image = UiKit::Panel(canvas, Colour::White());
@@ -107,6 +168,8 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Texture != LoginArt::Bg(); }));
     EXPECT_TRUE(image->Shown.Texture.As<RenderTexture>());
     EXPECT_GT(image->Shown.Texture->Width(), 1000);
+    LoginArt::PlayVideo();  // it is already playing
+    EXPECT_EQ(Thing::Count<VideoPlayer>(), 1);
     LoginArt::StopVideo();
     EXPECT_EQ(image->Shown.Texture, LoginArt::Bg());
     Destroy(canvas->Object()->Parent());
@@ -154,6 +217,92 @@ TEST(IntroStageTest, WritesTheNameBelowTheLogoOnATablet) {
         const Rect logo = splash->GetAll<Image>().at(0)->Box()->Placement().Pixels();
         const Rect name = splash->GetAll<Label>().at(0)->Box()->Placement().Pixels();
         EXPECT_LT(name.Y + name.Height, logo.Y);
+    });
+}
+
+// Describes the triangles of a draw call: their area, and the means of their positions, texture coordinates
+// and colours. The vertices have different weights, so that their order matters.
+std::string DescribeTriangles(const CanvasGeometry& geometry, const CanvasDraw& draw) {
+    const auto indices = geometry.Indices.subspan(draw.FirstIndex, draw.IndexCount);
+    const auto vertex = [&](std::size_t i) { return geometry.Vertices[indices[i]]; };
+    std::array<double, 8> sums{};
+    double weights = 0;
+    double area = 0;
+    for (std::size_t i = 0; i < indices.size(); ++i) {
+        const auto [position, tint, uv] = vertex(i);
+        const double weight = 1 + (indices[i] - indices[0]) % 7;
+        const double numbers[] = {position.X,     position.Y,     1000 * uv.X,    1000 * uv.Y,
+                                  double(tint.R), double(tint.G), double(tint.B), double(tint.A)};
+        for (std::size_t n = 0; n < sums.size(); ++n) sums[n] += weight * numbers[n];
+        weights += weight;
+        if (i % 3 != 0) continue;
+        const Vec2 b = vertex(i + 1).Position - position;
+        const Vec2 c = vertex(i + 2).Position - position;
+        area += std::abs(b.X * c.Y - b.Y * c.X) / 2;
+    }
+    const std::size_t count = indices.size() / 3;
+    std::string text = fmt::format("{} triangles of {} square pixels, means", count,
+                                   ShortFixed(area / static_cast<double>(count), 2));
+    for (const double sum : sums) text += " " + ShortFixed(sum / weights, 2);
+    return text + '\n';
+}
+
+// A renderer that describes the moving shapes of the intro. The first line contains its picture or the tiles
+// of it, the second one the grid, the edges of the tiles, and the streaks.
+struct IntroRecorder : Drawing {
+    using Drawing::Prepare;
+    static inline std::string Shapes;
+    static inline int PreparedMaterials = 0;
+    void Prepare(const Asset<Material>&) override { ++PreparedMaterials; }
+    void DrawCanvas(const CanvasGeometry& geometry) override {
+        // Of all textures that a camera has drawn, the intro shows the last one. Only its shapes follow.
+        const auto isPicture = [](const CanvasDraw& draw) { return bool(draw.Texture.As<RenderTexture>()); };
+        const auto last = std::find_if(geometry.Draws.rbegin(), geometry.Draws.rend(), isPicture);
+        if (last == geometry.Draws.rend()) return;
+        Shapes.clear();
+        for (auto draw = last.base() - 1; draw < geometry.Draws.end(); ++draw)
+            Shapes += DescribeTriangles(geometry, *draw);
+    }
+};
+
+TEST(IntroStageTest, MovesAsRecorded) {
+    InFreshProcess([] {
+        Screen::SetDisplay({1600, 900});
+        Random::SetSource(std::mt19937());
+        Drawing::Set(std::make_unique<IntroRecorder>());
+        IntroStage::Play({});
+        std::string text;
+        for (const double moment : {0.7, 1.7, 3.8, 4.0, 4.4, 4.7}) {
+            // No event of the intro is a multiple of this time. Otherwise, rounding errors could move it by a
+            // frame.
+            while (Time::Unscaled() < moment) Frame::Run(0.047);
+            text += fmt::format("after {} s\n", Fixed(moment, 1));
+            if (const auto splash = SceneObject::Find("IntroSplash")) {
+                const auto sweep = SceneObject::Find("Sweep")->Get<Image>();
+                text += Testing::DescribeCanvas(splash) + "band " +
+                        Fixed(sweep->Material->Get("_Band").Float(), 2) + '\n';
+            }
+            text += IntroRecorder::Shapes;
+        }
+        EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/Intro.txt", text, Testing::CanvasTolerance));
+        EXPECT_GT(IntroRecorder::PreparedMaterials, 10);  // while the player waits
+    });
+}
+
+TEST(ScreensTest, WorkWithoutPictures) {
+    InFreshProcess([] {
+        for (const char* name : {"bg", "bg_blur", "bg_loop", "logo"})
+            Resources::Remove("login/" + std::string(name));
+        const Testing::CaughtLog log;
+        IntroStage::Play({});
+        for (int i = 0; i < 60; ++i) Frame::Run(0.1);
+        EXPECT_FALSE(SceneObject::Find("IntroStage"));
+        LoadingScreen::Draw("", 0, "");
+        EXPECT_EQ(SceneObject::Find("Picture")->Get<Image>()->Tint, LoginArt::Night);
+        GateScreen::Show(GateScreen::Kind::Forced, "title", "text", {"yes", {}}, {}, "");
+        Frame::Run(0.1);
+        EXPECT_EQ(SceneObject::Find("Bg")->Get<Image>()->Tint, LoginArt::Night);
+        EXPECT_EQ(log.Lines(), std::vector<std::string>());
     });
 }
 

@@ -7,14 +7,17 @@
 #include <filesystem>
 #include <nlohmann/json.hpp>
 #include <ranges>
+#include <semaphore>
 #include <thread>
 
 #include "base/Clock.h"
 #include "base/Crypto.h"
+#include "base/Errors.h"
 #include "base/Files.h"
 #include "boot/Loader.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/update/UpdateV2.h"
+#include "data/delivery/DataStart.h"
 #include "data/store/PackStore.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
@@ -22,11 +25,14 @@
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
 #include "platform/device/Host.h"
+#include "platform/device/Screen.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
+#include "tests/support/CanvasText.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
+#include "tests/support/Recorded.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::Boot {
@@ -40,8 +46,13 @@ using UI::GateScreen;
 // Records the calls of the browser and of the app store.
 struct FakeHost : Host {
     static inline std::string Calls, State;
-    void OpenAddress(const std::string& address) override { Calls += "open " + address + "; "; }
-    void UpdateFromStore(bool immediate) override { Calls += immediate ? "now; " : "later; "; }
+    static inline std::string Missing;  // calls with this text fail
+    void OpenAddress(const std::string& address) override { Call("open " + address); }
+    void UpdateFromStore(bool immediate) override { Call(immediate ? "now" : "later"); }
+    static void Call(const std::string& text) {
+        Calls += text + "; ";
+        if (!Missing.empty() && text.find(Missing) != text.npos) throw NotSupportedException(text);
+    }
     std::optional<std::string> StoreUpdateState() override { return std::exchange(State, ""); }
 };
 
@@ -56,6 +67,7 @@ class StartTest : public testing::Test {
         Resources::Put("config", "-nointro -nobootmusic -online " + Server.Address());
         Resources::Put("buildstamp", "42\n");
         Host::Set(std::make_unique<FakeHost>());
+        Screen::SetDisplay({2400, 1080});
     }
 
     void Boot(bool trusts = true) {
@@ -65,6 +77,13 @@ class StartTest : public testing::Test {
     }
     template <class F> void Await(F condition) { EXPECT_TRUE(Testing::RunUntil(condition)) << Logged; }
     static bool GameRuns() { return static_cast<bool>(SceneObject::Find("started by the module")); }
+    // Waits for a box that stops the start, and compares it with a recorded one.
+    void AwaitBox(const std::string& name) {
+        Await(GateScreen::IsShown);
+        EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/" + name + ".txt",
+                                          Testing::DescribeCanvas(SceneObject::Find("GateScreen")),
+                                          Testing::CanvasTolerance));
+    }
     static void Press(const char* button) {
         const auto found = SceneObject::Find(button);
         ASSERT_TRUE(found) << button;
@@ -99,7 +118,7 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43,"channel":"beta")",
                                      R"("sw":["a"],"startTimeoutSeconds":60,"data":{"ver":"9"})");
         Boot();
-        Await(GateScreen::IsShown);
+        AwaitBox("UpdateRecommended");
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Press("btn_ghost");
         Await(GameRuns);
@@ -140,6 +159,48 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
     });
 }
 
+// The server waits with each answer until the player has seen what the app is doing.
+TEST_F(StartTest, ShowsWhatThePlayerIsWaitingFor) {
+    InFreshProcess([this] {
+        std::counting_semaphore<> seen(0);
+        std::atomic<int> codeRequests = 0;
+        Server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
+            const bool isFirstPart = path.starts_with("/v2/code") && codeRequests++ == 0;
+            if (isFirstPart)
+                response.CutAt = 1 << 20;
+            else if (path.starts_with("/v2") || path.starts_with("/manifest"))
+                seen.acquire();
+        });
+        ByteBuffer code = Game;
+        code.resize(4 << 20);
+        Server.Updates.PublishCode(code, 42);
+        Resources::Put("config", "-nointro -online " + Server.Address());  // with music
+        Boot();
+        struct Screen {
+            const char *Left, *Right;
+            float Progress;
+        };
+        for (const Screen& screen : {Screen{"กำลังตรวจสอบเวอร์ชันเกม", "", -1},
+                                     {"กำลังอัปเดตเกม", "1.0 / 4.0 MB", 0.25f},
+                                     {"กำลังเชื่อมต่อเซิร์ฟเวอร์", "", -1}}) {
+            Await([&] {
+                const auto canvas = SceneObject::Find("LoadingCanvas");
+                if (!canvas) return false;
+                const auto labels = canvas->GetAll<Label>();
+                const auto bar = SceneObject::Find("Fill")->Get<UiRect>();
+                const bool isBarRight = screen.Progress < 0
+                                            ? bar->AnchorMin.X > 0.1f
+                                            : std::abs(bar->AnchorMax.X - screen.Progress) < 1e-3f;
+                return labels.at(1)->Text == screen.Left && labels.at(2)->Text == screen.Right && isBarRight;
+            });
+            seen.release();
+        }
+        seen.release(100);  // from now on, the server answers immediately
+        Await(GameRuns);
+        EXPECT_TRUE(SceneObject::Find("BootMusic"));
+    });
+}
+
 TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
     InFreshProcess([this] {
         Server.Updates.UsesSpareKey = true;
@@ -150,7 +211,7 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         Server.Updates.PutKeysIntoSettings();
         const auto keys = std::exchange(Settings::AnswerKeys, {});
         Boot(false);
-        Await(GateScreen::IsShown);
+        AwaitBox("NoServer");
         EXPECT_NE(UpdateV2::GateStop(), "");
         for (int i = 0; i < 50; ++i) Frame::Run(0.05);
         // The start does not continue while the screen with the error is shown.
@@ -159,8 +220,10 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;
         Press("btn_ghost");
         EXPECT_TRUE(App::IsQuitting.exchange(false));
+        Device::System = Device::Kind::Ios;
         Press("btn_primary");
         Await(GateScreen::IsShown);
+        EXPECT_FALSE(SceneObject::Find("btn_ghost"));  // apps on iPhones do not close themselves
         EXPECT_EQ(Logged.Count("the start check again"), 1);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Settings::AnswerKeys = keys;
@@ -176,7 +239,7 @@ TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
         Server.Updates.SetAppSection(R"("state":"required","store":"play","min":50)");
         Files::Replace(Phone / "v2", std::string_view("no folder"));  // so the device cannot save files
         Boot();
-        Await(GateScreen::IsShown);
+        AwaitBox("UpdateRequired");
         Press("btn_primary");
         FakeHost::State = "started";
         for (int i = 0; i < 20; ++i) Frame::Run(0.05);
@@ -191,12 +254,29 @@ TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
     });
 }
 
+TEST_F(StartTest, ContinuesWhileTheStoreInstallsARecommendedUpdate) {
+    InFreshProcess([this] {
+        Server.Updates.SetAppSection(R"("state":"recommended","store":"play")");
+        Module::Load(Game);
+        Boot();
+        Await(GateScreen::IsShown);
+        Press("btn_primary");
+        EXPECT_EQ(FakeHost::Calls, "later; ");
+        EXPECT_TRUE(GateScreen::IsShown());
+        FakeHost::State = "started";
+        Await(GameRuns);
+        EXPECT_FALSE(GateScreen::IsShown());
+    });
+}
+
 TEST_F(StartTest, OpensTheStoreThatTheServerNames) {
     struct Case {
         Device::Kind System;
         const char* Store;
         const char* Calls;
+        const char* Missing = "";  // on this phone
     };
+    Settings::PlayStorePage = "https://store/game";
     Settings::AppStorePage = "apple:";
     Settings::TestFlightLink = "test:";
     Settings::PackageAddress = "https://packages/";
@@ -204,15 +284,19 @@ TEST_F(StartTest, OpensTheStoreThatTheServerNames) {
          {Case{Device::Kind::Android, R"("direct","url":"https://packages/a.apk")",
                "open https://packages/a.apk; "},
           Case{Device::Kind::Android, R"("direct","url":"https://other/a.apk")", "open store:game; "},
+          Case{Device::Kind::Android, R"("play")", "now; open store:game; ", "now"},
+          Case{Device::Kind::Android, R"("other")", "open store:game; open https://store/game; ", "store:"},
           Case{Device::Kind::Ios, R"("appstore")", "open apple:; "},
           Case{Device::Kind::Ios, R"("testflight")", "open test:; "}})
         InFreshProcess([&] {
             Device::System = c.System;
+            FakeHost::Missing = c.Missing;
             Server.Updates.SetAppSection(fmt::format(R"("state":"required","min":50,"store":{})", c.Store));
             Boot();
             Await(GateScreen::IsShown);
             Press("btn_primary");
             EXPECT_EQ(FakeHost::Calls, c.Calls) << c.Store;
+            EXPECT_STREQ(UpdateV2::StoreWord(), UpdateV2::IsIos() ? "App Store" : "Google Play");
         });
 }
 
@@ -231,6 +315,33 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadedCodeFails) {
         });
 }
 
+TEST_F(StartTest, RunsTheAppsOwnCodeOnComputersButKeepsTheDownloadedCode) {
+    InFreshProcess([this] {
+        Device::System = Device::Kind::Computer;
+        const std::string folder = Phone / "check";
+        Resources::Put("config",
+                       fmt::format("-nointro -nobootmusic -online {} -v2root {}", Server.Address(), folder));
+        const std::string id = Server.Updates.PublishCode(Game, 42);
+        Module::Load(Game);
+        Boot();
+        Await(GameRuns);
+        EXPECT_EQ(Logged.Count("code " + id + " checked and kept, not loaded"), 1) << Logged;
+        EXPECT_TRUE(Files::Exists(V2Core::CodeFile(folder + "/v2/code", id)));
+    });
+}
+
+TEST_F(StartTest, EndsWithoutABoxIfNoServerIsConfigured) {
+    InFreshProcess([this] {
+        Resources::Put("config", "-nointro -nobootmusic");
+        Module::Load(Game);
+        Boot();
+        for (int i = 0; i < 20; ++i) Frame::Run(0.05);
+        EXPECT_TRUE(UpdateV2::Done());
+        EXPECT_NE(UpdateV2::GateStop(), "");
+        EXPECT_FALSE(GateScreen::IsShown() || GameRuns());
+    });
+}
+
 TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
     InFreshProcess([this] {
         Server.Updates.PublishCode(Game, 42);
@@ -242,6 +353,7 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
         Boot();
         Await(GameRuns);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_EQ(V2Core::DeviceState::Load(Phone / "v2/state.json").CurrentCode, "");
         EXPECT_NE(UpdateV2::Report().find(": the app's own code"), std::string::npos) << UpdateV2::Report();
         EXPECT_FALSE(Files::FolderExists(Phone / "assets/code"));
     });
@@ -319,6 +431,22 @@ TEST_F(StartTest, WaitsForTheDiskAndChangesNothing) {
             for (const std::string& request : Server.TakeRequests())
                 EXPECT_FALSE(request.starts_with("/bundle") || request.starts_with("/paks")) << request;
         });
+}
+
+TEST_F(StartTest, SaysThatItWaitsForTheGameData) {
+    InFreshProcess([this] {
+        constexpr int hour = 3'600'000;  // milliseconds
+        Demo::DiskFaults::FailAllButChanges(Phone / "paks", hour);
+        Module::Load(Game);
+        Boot();
+        Await([] {
+            const auto screen = SceneObject::Find("LoadingCanvas");
+            return UpdateV2::Done() && screen &&
+                   screen->GetAll<Label>().at(1)->Text == World::DataStart::WaitingTitle;
+        });
+        Demo::DiskFaults::FailAllButChanges(Phone / "paks", 0);
+        Await(GameRuns);
+    });
 }
 
 TEST_F(StartTest, WaitsWithOneErrorIfItCanNeitherReadNorReplaceFiles) {

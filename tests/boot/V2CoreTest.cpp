@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <thread>
 
 #include "base/Errors.h"
@@ -23,7 +24,7 @@ std::span<const std::uint8_t> BytesOf(std::string_view text) {
 TEST(V2CoreTest, WritesTheRequestAsOneLineOfJson) {
     Hello hello{.Platform = "Android",
                 .Build = 42,
-                .VersionName = "1.\"2\"\n",
+                .VersionName = "1. \"2\"\\\n",
                 .CurrentCode = "c1",
                 .PreviousCode = "c0",
                 .FailedCodes = {"f1", "f2"},
@@ -32,14 +33,23 @@ TEST(V2CoreTest, WritesTheRequestAsOneLineOfJson) {
                 .DeviceId = "d",
                 .Nonce = "n",
                 .IndexSeq = 7};
-    EXPECT_EQ(HelloJson(hello),
-              R"({"v":1,"p":"Android","b":42,"vn":"1.\"2\"\u000a","code":"c1","prev":"c0","bad":["f1","f2"],)"
-              R"("data":"0123456789abcdef","dv":"astc","dev":"d","n":"n","ix":7})");
+    EXPECT_EQ(
+        HelloJson(hello),
+        R"({"v":1,"p":"Android","b":42,"vn":"1. \"2\"\\\u000a","code":"c1","prev":"c0","bad":["f1","f2"],)"
+        R"("data":"0123456789abcdef","dv":"astc","dev":"d","n":"n","ix":7})");
     hello.FailedCodes.assign(40, "f");
     hello.DataHash = "not a hash";
     const std::string json = HelloJson(hello);
     EXPECT_EQ(std::ranges::count(json, 'f'), 32);
     EXPECT_NE(json.find(R"("data":"",)"), json.npos);
+}
+
+TEST(V2CoreTest, ReadsTimes) {
+    using namespace std::chrono;
+    EXPECT_EQ(ParseTime("2029-12-31T23:58:57Z"), sys_days(2029y / December / 31d) + 23h + 58min + 57s);
+    for (const char* wrong : {"0000-12-31T23:58:57Z", "2029-13-31T23:58:57Z", "2029-02-29T23:58:57Z",
+                              "2029-12-31T24:58:57Z", "2029-12-31T23:60:57Z", "2029-12-31T23:58:60Z", ""})
+        EXPECT_FALSE(ParseTime(wrong)) << wrong;
 }
 
 struct AnswerTest : testing::Test {
@@ -87,6 +97,7 @@ TEST_F(AnswerTest, TrustsOnlyAnswersSignedForThisRequest) {
         {with("Android", "iOS"), "answer for iOS 42, not Android 42"},
         {with("42", "41"), "answer for Android 41, not Android 42"},
         {with("12-31", "02-30"), "t / exp"},
+        {with("31T", "31 "), "t / exp"},
         {with("00:00:01Z", "00:00:00Z"), "expired 2030-01-01 00:00:00Z"},
     };
     for (const auto& [json, why] : cases) {

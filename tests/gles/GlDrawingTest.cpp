@@ -129,9 +129,12 @@ struct GlDrawingTest : testing::Test {
     Testing::CaughtLog Errors;
     GlDrawing* Gl;
     Ref<Camera> Eye;
-    Asset<Mesh> Square = Demo::MakeSurface("square", 1, 1, [](float u, float v) {
-        return Vec3{2 * u - 1, 2 * v - 1, 0};
-    });
+    static Asset<Mesh> MakeSquare() {
+        return Demo::MakeSurface("square", 1, 1, [](float u, float v) {
+            return Vec3{2 * u - 1, 2 * v - 1, 0};
+        });
+    }
+    Asset<Mesh> Square = MakeSquare();
 };
 
 TEST_F(GlDrawingTest, CompilesAllPackagedMaterialsBeforeTheyAreDrawn) {
@@ -241,6 +244,7 @@ TEST_F(GlDrawingTest, GivesEachInstanceOfADrawCallItsOwnValues) {
     PropertyBlock block;
     block.Set("_TF", std::vector<Vec4>{{1, 1, 1, 1}, {0.5f, 0.5f, 0.5f, 1}, {1, 1, 0, 1}});
     block.Set("_UvV", std::vector<Vec4>{{0, 1, 0, 0}, {0, 1, 0, 0}, {0, -1, 1, 0}});
+    AddSquare(material, block, {});
     AddSquare(material, block, {quarter(-0.5f, -0.5f), quarter(0.5f, -0.5f), quarter(0.5f, 0.5f)});
     ExpectNear(DrawAndReadPixel(2, 2), {1, 1, 1});
     ExpectNear(Gl->ReadPixel(13, 13), {0, 0, 1});
@@ -402,7 +406,7 @@ TEST_F(GlDrawingTest, RestoresTexturesAndMeshesAfterTheGraphicsContextWasLost) {
     other->SetMainTexture(OneColour({0, 1, 0, 1}));
     AddSquare(material);
     AddSquare(other, {}, {Mat4::Placement({0.75f, 0, 0}, Quat(), {0.25f, 1, 1})});
-    Square->Recreate = [copy = Make<Mesh>(*Square)] { return copy; };
+    Square->Recreate = MakeSquare;
     Square->DropData();
     ExpectNear(DrawAndReadPixel(3, 3), {1, 0, 0});
     Drawing::Set(std::make_unique<Drawing>());
@@ -671,9 +675,13 @@ TEST_F(GlDrawingTest, DrawsSignsInFrontOfTheirWallsFarFromTheOrigin) {
         surface->SetLocalScale({200, 200, 1});  // fills the view
         return surface;
     };
+    // Drawing an image of the user interface turns the depth test off until the next frame.
+    SceneObject::Create("screen", root)->Add<Canvas>()->NewChild("dot")->Object()->Add<Image>()->Box()->Size =
+        {};
     const auto sign = addSurface({0, 1, 0});
     const auto wall = addSurface({1, 0, 0});
     for (int i = 0; i < 56; ++i) {
+        sun->Shadows = i % 2 ? ShadowKind::Hard : ShadowKind::None;
         const int kilometres = 1 << i % 7;
         SCOPED_TRACE(testing::Message() << "view " << i << ", " << kilometres << " km from the origin");
         const float degrees = 137.5f * static_cast<float>(i);
@@ -744,8 +752,14 @@ TEST_F(GlDrawingTest, ShowsTheImageWithoutAPostEffectThatThrows) {
         }
     };
     Eye->ClearColour = {0.5f, 0.25f, 1};
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(OneColour({0, 1, 0, 1}));
+    AddSquare(material, {}, {Mat4::Placement({0.75f, 0.75f, 0}, Quat(), {0.25f, 0.25f, 1})});
     Eye->Object()->Add<Broken>();
     ExpectNear(DrawAndReadPixel(9, 9), {0.5f, 0.25f, 1});
+    ExpectNear(Gl->ReadPixel(30, 30), {0, 1, 0});
+    ExpectNear(Gl->ReadPixel(30, 9), {0.5f, 0.25f, 1});
+    ExpectNear(Gl->ReadPixel(9, 30), {0.5f, 0.25f, 1});
     EXPECT_EQ(Errors.Take(), std::vector<std::string>{"post-effect: broken"});
 }
 

@@ -348,6 +348,13 @@ TEST(TextureTest, ComputesTheSmallerLevelsOfPicturesThatAreNotSquare) {
     texture->SetImage({4, 1, {a, b, c, c}});
     EXPECT_EQ(texture->Level(0, 1)[4], 90);
     EXPECT_EQ(texture->Level(0, 2)[0], 53);
+    std::vector<Colour32> rows;
+    for (std::uint8_t red = 0; red < 4 * 6; ++red) rows.push_back({red, 0, 0, 0});
+    texture->SetImage({4, 6, rows});
+    std::vector<int> halfSize;
+    for (std::size_t i = 0; i < texture->Level(0, 1).size(); i += 4)
+        halfSize.push_back(texture->Level(0, 1)[i]);
+    EXPECT_EQ(halfSize, (std::vector{3, 5, 11, 13, 19, 21}));  // 2.5 is rounded to 3, and so on
 }
 
 TEST(TextureTest, BringsDroppedPixelsBack) {

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "base/Numbers.h"
 #include "platform/Frame.h"
 #include "platform/canvas/Controls.h"
 #include "platform/canvas/Gui.h"
@@ -155,13 +156,19 @@ TEST_F(CanvasTest, ListsStackTheirRowsScrollAndClip) {
     Tap({500, 100});  // on the lower button, but outside of the visible part
     EXPECT_EQ(last, 0);
 
-    Input::Press({500, 300});
-    Frame::Run(0.1);
-    Input::Move({500, 900});  // far beyond the end
-    Frame::Run(0.1);
-    Input::Release({500, 900});
-    Frame::Run(0.1);
-    EXPECT_EQ(first, 0);  // the list was scrolled, and the button not clicked
+    const auto drag = [](float from, float to) {
+        Input::Press({500, from});
+        Frame::Run(0.1);
+        Input::Move({500, to});
+        Frame::Run(0.1);
+        Input::Release({500, to});
+        Frame::Run(0.1);
+    };
+    drag(300, 312);
+    EXPECT_EQ(first, 1);  // a finger moves a little while it taps
+    drag(300, 313);
+    drag(300, 900);       // far beyond the end
+    EXPECT_EQ(first, 1);  // the list was scrolled, and the button not clicked
     for (int i = 0; i < 30; ++i) Frame::Run(0.1);
     EXPECT_EQ(low->Box()->Placement().Pixels(), (Rect{300, 150, 400, 160}));
     Tap({500, 160});
@@ -203,11 +210,22 @@ TEST_F(CanvasTest, ListsFollowTheWheelAndTheFingerAndMoveOn) {
     moveTo(280);
     Input::Release({500, 280});
     Frame::Run(0.1);
-    const float first = y - 100;
-    EXPECT_GT(first, 5);
+    // The list moves on and slows down.
+    const auto positions = [&y] {
+        std::string text;
+        for (int i = 0; i < 10; ++i) {
+            text += Fixed(y, 0) + " ";
+            Frame::Run(0.1);
+        }
+        return text;
+    };
+    EXPECT_EQ(positions(), "106 111 116 119 122 124 126 128 129 130 ");
+    // It springs back if it moves beyond its end.
+    Input::Press({500, 160});
     Frame::Run(0.1);
-    const float second = y - 100 - first;
-    EXPECT_TRUE(second > 0 && second < first) << second;  // the list slows down
+    for (const float pixel : {220, 340, 700}) moveTo(pixel);
+    Input::Release({500, 700});
+    EXPECT_EQ(positions(), "401 417 405 402 400 400 400 400 400 400 ");
 }
 
 TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
@@ -217,6 +235,7 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     text->Size = hint->Size = {200, 40};
     const auto input = field->Object()->Add<TextInput>();
     input->Shown = text->Object()->Add<Label>();
+    input->Shown->Style.Align = TextAlign::MiddleLeft;
     input->Placeholder = hint->Object()->Add<Label>();
     input->Mask = u'•';
     std::string changed, ended;
@@ -226,7 +245,7 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     Frame::Run(0.1);
     EXPECT_TRUE(input->Text().empty() && input->Placeholder->IsEnabled());
     Tap({500, 250});
-    Input::Type("กี่x\b");
+    Input::Type("กี่x\b😀\b");
     Frame::Run(0.1);
     EXPECT_EQ(changed, "กี่");
     EXPECT_EQ(input->Shown->Text, "•••");
@@ -238,6 +257,10 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     Input::Type("ab\n");
     Frame::Run(0.1);
     EXPECT_EQ(ended, "ab");
+    input->SetText(std::string(100, 'x'));
+    EXPECT_EQ(input->Shown->Style.Align, TextAlign::MiddleRight);  // shows the end of a long text
+    input->SetText("ab");
+    EXPECT_EQ(input->Shown->Style.Align, TextAlign::MiddleLeft);
 
     const auto box = Panel(TheCanvas, {0, 0}, {40, 40});
     const auto tick = Panel(box->Box(), {0.5f, 0.5f}, {20, 20});
@@ -318,8 +341,10 @@ TEST_F(CanvasTest, TellsThePhoneWhereThePlayerTypes) {
 class Recorder : public Drawing {
   public:
     static inline std::vector<CanvasVertex> Vertices;
+    static inline std::vector<std::uint32_t> Indices;
     static inline std::vector<CanvasDraw> Draws;
     void DrawCanvas(const CanvasGeometry& geometry) override {
+        Indices.assign(geometry.Indices.begin(), geometry.Indices.end());
         Vertices.assign(geometry.Vertices.begin(), geometry.Vertices.end());
         Draws.assign(geometry.Draws.begin(), geometry.Draws.end());
     }
@@ -348,6 +373,8 @@ TEST_F(CanvasTest, DrawsChangesOfTheSameFrame) {
     Frame::Run(0.1);
     ASSERT_EQ(Recorder::Vertices.size(), 3u);
     EXPECT_EQ(Recorder::Vertices[1].Position, (Vec2{500, 270}));
+    EXPECT_EQ(Recorder::Indices, (std::vector<std::uint32_t>{0, 1, 2}));
+    EXPECT_EQ(Recorder::Draws[0].IndexCount, 3u);
     EXPECT_EQ(Recorder::Draws[0].Texture, Texture2D::White());
     needle->Edge.emplace();
     Frame::Run(0.1);
@@ -399,6 +426,7 @@ TEST_F(CanvasTest, DoesNotStretchTheBorderOfAnImage) {
     const CanvasVertex &corner = Recorder::Vertices[2], &end = Recorder::Vertices[34];
     EXPECT_EQ(corner.Position, (Vec2{20, 20}));
     EXPECT_EQ(corner.Uv, (Vec2{0.25f, 0.25f}));
+    EXPECT_EQ(Recorder::Vertices[8].Uv, (Vec2{0.75f, 0}));  // where the border on the right begins
     EXPECT_EQ(end.Position, (Vec2{200, 100}));
     EXPECT_EQ(end.Uv, (Vec2{1, 1}));
     image->Box()->Size = {100, 16};  // less high than both borders together
@@ -426,13 +454,15 @@ TEST_F(CanvasTest, DrawsTheCanvasOfACameraOnlyForThatCamera) {
 }
 
 TEST_F(CanvasTest, KeepsAllLettersInAFewTexturesAndOmitsThoseThatDoNotFit) {
+    const int before = Thing::Count<Texture2D>();
     Drawing::Set(std::make_unique<Recorder>());
     const auto label = TheCanvas->NewChild("text")->Object()->Add<Label>();
     const std::string letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789";
     label->Text = letters;
     for (label->Style.Size = 10; label->Style.Size < 150; label->Style.Size += 5) Frame::Run(0.1);
     const int others = 2;  // Texture2D::Black and White
-    EXPECT_LE(Thing::Count<Texture2D>(), 4 + others);
+    // If this test runs again in the same process, the textures of the first time are still there.
+    EXPECT_LE(Thing::Count<Texture2D>(), std::max(before, 4 + others));
 
     Screen::SetDisplay({100'000, 500});
     TheCanvas->Reference = {100'000, 500};
@@ -466,6 +496,7 @@ class Banner : public Component {
   public:
     int Presses = 0;
     void DrawGui() override {
+        EXPECT_EQ(Gui::Depth, 0);
         Gui::Depth = -150;
         Gui::Fill({10, 10, 100, 50}, Colour::Black());
         Presses += Gui::Button({20, 20, 50, 30}, "ยกเลิก", {});

@@ -85,8 +85,13 @@ TEST_F(DrawingTest, DrawsVisibleMeshesSolidOnesFirst) {
     const auto near = Show("near", {0, 0, 3}, Solid);
     const auto behind = Show("behind", {0, 0, -3}, Solid);
     Show("bare", {0, 0, 3}, {});
+    Show("without materials", {0, 0, 3}, {})->Materials.clear();
+    const auto parts = Show("parts", {0, 0, 200}, Solid);  // the third one has no material
+    for (const std::size_t part : {1, 2}) parts->Shape->SetTriangles(std::vector{0u, 1u, 2u}, part);
+    parts->Materials = {nullptr, Solid};
     Show("beyond", {0, 0, 2000}, Solid);
-    EXPECT_EQ(Draw(), "eye>screen near far smoke mist; end");
+    EXPECT_EQ(Draw(), "eye>screen near far parts.1 smoke mist; end");
+    Destroy(parts->Object());
     EXPECT_TRUE(near->WasVisible() && !behind->WasVisible());
 
     near->Object()->Layer = 5;
@@ -157,6 +162,7 @@ TEST_F(DrawingTest, DrawsCamerasInOrderOfDepthWithTheirShadows) {
     Show("behind", {0, 0, -3}, Solid);
     const auto wall = Show("wall", {0, 0, 3}, Solid);
     wall->CastsShadow = false;
+    Show("mist", {0, 0, -3}, Blended);  // blended meshes cast no shadows
     wall->Object()->Layer = 5;
     Sun::OfScene = SceneObject::Create("sun", Root)->Add<Sun>();
     EXPECT_EQ(Draw(), "mirror>texture wall;eye>screen wall; end");

@@ -91,6 +91,15 @@ TEST_F(SoundTest, PlaysAClipToItsEndWithVolumeAndPitch) {
     EXPECT_FALSE(source->IsPlaying());
     EXPECT_EQ(Hear(0.1).Left, 0);
 
+    source->Play();
+    source->SetPosition(-1);
+    for (const float pitch : {0, -1}) {  // stands still
+        source->Pitch = pitch;
+        Frame::Run(0.1);
+        Hear(0.1);
+        EXPECT_LT(source->Position(), 1e-3);
+    }
+    source->Pitch = 2;
     source->Loops = true;
     source->Play();
     Hear(0.6);  // at double speed
@@ -111,8 +120,10 @@ TEST_F(SoundTest, PlaysOneShotsAtTheSameTimeAndRemovesThem) {
     EXPECT_NEAR(Hear(0.05).Left, 1.5f * toneStrength, 0.03f);
 
     const int before = Thing::Count<SoundSource>();
+    Hear(0.1);
     SoundSource::PlayOnceAt({}, clip);
-    Hear(0.2);
+    EXPECT_NEAR(Hear(0.05).Left, toneStrength, 0.02f);
+    Hear(0.15);
     EXPECT_EQ(Thing::Count<SoundSource>(), before + 1);
     Frame::Run(0.1);
     EXPECT_EQ(Thing::Count<SoundSource>(), before);
@@ -138,6 +149,16 @@ TEST_F(SoundTest, DistanceAndDirectionChangeTheVolumeInSpace) {
     const Heard beside = Hear(0.1);
     EXPECT_LT(beside.Left, 0.01f);
     EXPECT_NEAR(beside.Right, toneStrength / 4, 0.01f);
+    source->Object()->SetPosition({4, 0, 10});
+    Frame::Run(0.1);
+    const Heard onTheLeft = HearAfterChange(0.1);
+    EXPECT_NEAR(onTheLeft.Left, toneStrength / 4, 0.01f);
+    EXPECT_LT(onTheLeft.Right, 0.01f);
+    source->Object()->SetPosition(ear->Position());
+    Frame::Run(0.1);
+    const Heard here = HearAfterChange(0.1);
+    EXPECT_NEAR(here.Left, toneStrength, 0.02f);
+    EXPECT_NEAR(here.Right, toneStrength, 0.02f);
     source->Object()->SetPosition({0, 0, 9.5f});
     Frame::Run(0.1);
     const Heard close = HearAfterChange(0.1);
@@ -198,6 +219,44 @@ TEST_F(SoundTest, PlaysEverySampleExactlyOnce) {
         position += frames;
         EXPECT_NEAR(source->Position(), static_cast<double>(position % samples.size()) / data->Rate, 1e-4);
     }
+}
+
+TEST_F(SoundTest, PlaysBothChannelsAtAnyRateAndVolume) {
+    // The samples of the left channel rise steadily, and those of the right channel fall.
+    struct Slopes final : SoundData {
+        struct Stream final : SoundStream {
+            std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
+                for (std::size_t i = 0; i < samples.size(); i += 2, ++Frame) {
+                    samples[i] = static_cast<std::int16_t>(8 * Frame);
+                    samples[i + 1] = static_cast<std::int16_t>(-4 * Frame);
+                }
+                return samples.size() / 2;
+            }
+            void Seek(std::int64_t) override {}
+            int Frame = 0;
+        };
+        Slopes() {
+            Channels = 2;
+            Rate = 24'000;
+        }
+        std::unique_ptr<SoundStream> Open() const override { return std::make_unique<Stream>(); }
+    };
+    const auto source = Object()->Add<SoundSource>();
+    source->Clip = Make<SoundClip>("slopes", std::make_shared<Slopes>());
+    source->Pitch = 0.5f;  // four samples of the loudspeaker for each one of the clip
+    source->Play();
+    std::vector<float> heard(2000);
+    Sound::Render(heard);
+    for (std::size_t i = 0; i < 1000; ++i) {
+        const float frame = static_cast<float>(i) / 4;
+        ASSERT_NEAR(heard[2 * i], 8 * frame / 32768, 1e-6f) << i;
+        ASSERT_NEAR(heard[2 * i + 1], -4 * frame / 32768, 1e-6f) << i;
+    }
+    source->Volume = 1000;
+    Frame::Run(0.1);
+    Hear(0.01);
+    Sound::Render(heard);
+    EXPECT_EQ(std::pair(heard[0], heard[1]), std::pair(1.0f, -1.0f));  // as loud as possible
 }
 
 // A jump between two samples is heard as a click.

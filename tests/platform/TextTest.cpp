@@ -64,7 +64,7 @@ TEST(TextTest, ShrinksTextUntilItFitsAndThenOmitsLines) {
     const std::string text = "a body of some words that has to find its place in a box";
     EXPECT_EQ(LayOut(text, style, {2000, 60}).Size(), 32);
     const TextLayout smaller = LayOut(text, style, {330, 130});
-    EXPECT_TRUE(smaller.Size() < 32 && smaller.Size() >= 22) << smaller.Size();
+    EXPECT_EQ(smaller.Size(), 28);
     const TextLayout cut = LayOut(text, style, {200, 80});
     EXPECT_EQ(cut.Size(), 22);
     EXPECT_EQ(cut.LineCount(), 2u);

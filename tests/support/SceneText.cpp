@@ -46,28 +46,8 @@ template <class T> std::string MeanOf(const std::vector<T>& values) {
     return TextOf(sum);
 }
 
-std::string TextOf(const Texture& texture) {
-    const Texture::Shape& shape = texture.GetShape();
-    std::string text = " " + NameOr(texture.Name) + ", " + std::to_string(shape.Width) + " x " +
-                       std::to_string(shape.Height);
-    if (shape.Layers > 1) text += " x " + std::to_string(shape.Layers);
-    if (shape.Format != TextureFormat::Rgba8)
-        text += ", format " + std::to_string(static_cast<int>(shape.Format));
-    if (shape.Levels != 1) text += ", " + std::to_string(shape.Levels) + " mip levels";
-    if (shape.IsLinear) text += ", linear";
-    if (texture.Wrap == WrapMode::Clamp) text += ", clamped";
-    const auto bytes = texture.Level(0, 0);
-    if (texture.UploadCount() == 0 && !bytes.empty()) text += ", never uploaded";
-    if (shape.Format != TextureFormat::Rgba8 || bytes.empty()) return text;
-    std::array<double, 4> sum{};
-    for (std::size_t i = 0; i < bytes.size(); ++i) sum[i % 4] += bytes[i];
-    text += ", mean colour";
-    for (const double number : sum) text += " " + Fixed(4 * number / static_cast<double>(bytes.size()), 0);
-    return text;
-}
-
 std::string TextOf(const PropertyValue& value) {
-    if (value.Texture) return TextOf(*value.Texture);
+    if (value.Texture) return " " + DescribeTexture(*value.Texture);
     std::string text;
     for (const Vec4& v : value.Numbers) text += TextOf(std::array{v.X, v.Y, v.Z, v.W});
     return text;
@@ -186,6 +166,26 @@ class Description {
 };
 
 }  // namespace
+
+std::string DescribeTexture(const Texture& texture) {
+    const Texture::Shape& shape = texture.GetShape();
+    std::string text =
+        NameOr(texture.Name) + ", " + std::to_string(shape.Width) + " x " + std::to_string(shape.Height);
+    if (shape.Layers > 1) text += " x " + std::to_string(shape.Layers);
+    if (shape.Format != TextureFormat::Rgba8)
+        text += ", format " + std::to_string(static_cast<int>(shape.Format));
+    if (shape.Levels != 1) text += ", " + std::to_string(shape.Levels) + " mip levels";
+    if (shape.IsLinear) text += ", linear";
+    if (texture.Wrap == WrapMode::Clamp) text += ", clamped";
+    const auto bytes = texture.Level(0, 0);
+    if (texture.UploadCount() == 0 && !bytes.empty()) text += ", never uploaded";
+    if (shape.Format != TextureFormat::Rgba8 || bytes.empty()) return text;
+    std::array<double, 4> sum{};
+    for (std::size_t i = 0; i < bytes.size(); ++i) sum[i % 4] += bytes[i];
+    text += ", mean colour";
+    for (const double number : sum) text += " " + Fixed(4 * number / static_cast<double>(bytes.size()), 0);
+    return text;
+}
 
 std::string DescribePlace(const SceneObject& object) {
     std::string text = NameOr(object.Name);

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "platform/assets/Mesh.h"
+#include "platform/assets/Texture.h"
 #include "platform/scene/SceneObject.h"
 
 namespace Velmora::Testing {
@@ -18,6 +19,8 @@ constexpr double SceneTolerance = 0.002;
 std::string Describe(const Platform::Ref<Platform::SceneObject>& object, int listedVertices = 0);
 // Describes only the place of the object: its name, and its pose relative to its parent.
 std::string DescribePlace(const Platform::SceneObject& object);
+// Describes a texture: its name, size and format, and its mean colour.
+std::string DescribeTexture(const Platform::Texture& texture);
 // Describes each vertex of a mesh, and lists the corners of its triangles.
 std::string DescribeVertices(const Platform::Mesh& mesh, const std::string& indent = "  ");
 

@@ -6,6 +6,8 @@
 #include "platform/device/App.h"
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
+#include "tests/support/CanvasText.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::UI {
 namespace {
@@ -66,6 +68,29 @@ struct UiKitScreen : testing::Test {
 
     Ref<UiRect> Safe;
 };
+
+// ui/Controls.png shows how all of this looks.
+TEST_F(UiKitScreen, ControlsConsistOfTheRecordedParts) {
+    UiKit::Label(Safe, "text");
+    UiKit::Label(Safe, "italic", 20, UiKit::Muted, TextAlign::UpperRight, FontStyle::BoldItalic);
+    UiKit::Button(Safe, "button", {});
+    UiKit::Input(Safe, "placeholder");
+    UiKit::Check(Safe, "check box", true);
+    UiKit::Dot(Safe, UiKit::Good);
+    UiKit::Fill(UiKit::Panel(Safe, UiKit::Card, 0)->Box(), 30);
+    Ref<ScrollView> list;
+    const auto rows = UiKit::List(Safe, list);
+    UiKit::Place(list, {0, 1}, {500, 400}, {20, -10});
+    for (int i = 0; i < 2; ++i) UiKit::Panel(rows, UiKit::CardHi);
+    Frame::Run(0.1);
+    EXPECT_TRUE(Testing::IsAsRecorded("ui/Controls.txt", Testing::DescribeCanvas(Safe->Object()->Parent()),
+                                      Testing::CanvasTolerance));
+    Input::Move({200, 900});
+    Input::Scroll(-1);
+    rows->Object()->Child(0)->Get<UiRect>()->Size.Y = 1000;
+    Frame::Run(0.01);
+    EXPECT_EQ(rows->Position.Y, 40);
+}
 
 TEST_F(UiKitScreen, KeepsContentInTheSafeArea) {
     const auto first = Safe->Placement().Pixels();
