@@ -8,10 +8,11 @@
 
 namespace Velmora::Demo {
 
-// Returns random bytes that are the same for each call with the same seed.
+// Returns random bytes that are always the same for the same seed.
 inline ByteBuffer MadeUpBytes(const std::string& seed, std::size_t size) {
     ByteBuffer bytes(size);
-    std::size_t state = std::hash<std::string>()(seed);
+    std::uint64_t state = size;
+    for (const char c : seed) state = (state ^ static_cast<unsigned char>(c)) * 1099511628211u;
     for (auto& byte : bytes) {
         state = state * 6364136223846793005u + 1442695040888963407u;
         byte = static_cast<std::uint8_t>(state >> 56);

@@ -88,6 +88,11 @@ std::vector<std::string> DataServer::TakeRequests() {
     return std::exchange(_requests, {});
 }
 
+std::vector<std::string> DataServer::TakeFullRequests() {
+    std::scoped_lock lock(_mutex);
+    return std::exchange(_fullRequests, {});
+}
+
 void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
     FileMap served;
     const auto addToCdn = [&](const std::string& hash, std::int64_t size, const std::string& name,
@@ -232,6 +237,9 @@ void DataServer::ApplyChange(const std::string& path, Response& response) {
 
 DataServer::Response DataServer::Respond(const Request& request) {
     std::unique_lock lock(_mutex);
+    const std::size_t rest = request.Method.size() + 1 + request.Path.size();  // of the head, after the path
+    _fullRequests.push_back(fmt::format("{} {}{}{}", request.Method, PercentDecoded(request.Path),
+                                        request.Head.substr(rest), request.Body));
     constexpr std::string_view report = "/perf?d=", manifest = "/manifest2?";
     if (request.Path.starts_with(report)) {
         _requests.push_back("/perf " + PercentDecoded(std::string_view(request.Path).substr(report.size())));

@@ -71,6 +71,9 @@ class DataServer {
     // Returns the paths that were requested since the last call. A report is returned as "/perf " and its
     // text.
     std::vector<std::string> TakeRequests();
+    // Returns the requests since the last call in full, with all their headers and their bodies. Only reports
+    // are decoded.
+    std::vector<std::string> TakeFullRequests();
     // Returns how many bytes of response bodies were sent since the last call.
     std::int64_t TakeSentBytes() { return _sent.exchange(0); }
 
@@ -105,12 +108,12 @@ class DataServer {
     asio::ssl::context _tls{asio::ssl::context::tls_server};
     const SelfSigned _identity;
 
-    std::mutex _mutex;  // guards the fields up to _requests
+    std::mutex _mutex;  // guards the fields up to _fullRequests
     FileMap _files;
     FileMap _static;  // packs and files of the content delivery network, by the path of their request
     std::string _version, _list;
     ResponseChange _change;
-    std::vector<std::string> _requests;
+    std::vector<std::string> _requests, _fullRequests;
 
     std::atomic<std::int64_t> _sent = 0;
 

@@ -1,0 +1,142 @@
+// Checks what the player sees while the server or the disk is silent during a download or a patch.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <mutex>
+
+#include "base/Settings.h"
+#include "data/delivery/DataPatch.h"
+#include "data/delivery/DataUnpack.h"
+#include "platform/Frame.h"
+#include "platform/device/Device.h"
+#include "platform/device/Screen.h"
+#include "standins/files/RandomGameFiles.h"
+#include "standins/phone/DiskFaults.h"
+#include "tests/data/TestPaks.h"
+#include "tests/support/FreshProcess.h"
+#include "tests/support/RunUntil.h"
+
+namespace Velmora::World {
+namespace {
+
+using Demo::DataServer, Demo::DiskFaults, Demo::MadeUpBytes;
+
+// A phone without game data, and its server.
+struct SilentPhone {
+    SilentPhone() {
+        Files::Replace(Folder / "trusted.pem", Server.Certificate());
+        setenv("SSL_CERT_FILE", (Folder / "trusted.pem").c_str(), 1);
+        Settings::DataServerPin = Server.Pin();
+        Server.HasCdn = true;
+        Server.ChangeResponses([this](const std::string& path, DataServer::Response& response) {
+            std::unique_lock lock(_mutex);
+            _changed.wait(lock, [&] { return _silentAt.empty() || path.find(_silentAt) == path.npos; });
+            if (path.find("missing") != path.npos) response.Status = 404;
+        });
+        Platform::App::DataFolder = Folder / "data";
+        Files::CreateFolders(Platform::App::DataFolder);
+        Platform::Device::System = Platform::Device::Kind::Android;
+        Platform::MainThread::Claim();
+        Testing::SetStartWords("-online " + Server.Address());
+        ProgressScreen::Draw = [this](const ProgressScreen& screen) {
+            _shown = fmt::format("{:.2f}  {}  {}", screen.Progress, screen.Title, screen.Detail);
+        };
+    }
+    ~SilentPhone() { BeSilentAt(""); }
+
+    // From now on, the server responds to all requests but those whose path contains this text.
+    void BeSilentAt(const std::string& path) {
+        const std::scoped_lock lock(_mutex);
+        _silentAt = path;
+        _changed.notify_all();
+    }
+    // Waits until the screen shows this.
+    void Expect(const std::string& screen) {
+        EXPECT_TRUE(Testing::RunUntil([&] { return _shown == screen; }, 0.05, std::chrono::seconds(10)))
+            << "the screen should show\n"
+            << screen << "\nbut shows\n"
+            << _shown;
+    }
+
+    Testing::TempFolder Folder;
+
+  private:
+    std::string _shown;
+    std::mutex _mutex;
+    std::condition_variable _changed;
+    std::string _silentAt;
+
+  public:
+    DataServer Server;  // the last field, because its threads use the others
+};
+
+TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
+    Testing::InFreshProcess([] {
+        SilentPhone phone;
+        const auto begin = [] { DataUnpack::Start_(); };
+        const auto end = [] {
+            Destroy(Platform::SceneObject::Find("DataUnpack"));
+            Platform::Frame::Run(0.05);
+        };
+        DataServer::FileMap city;
+        for (const char* path : {"cars.txt", "sound/a.mp3", "sound/b.mp3", "cars/a.kqm", "field/kr/1.zvt"})
+            city[path] = MadeUpBytes(path, 2 << 20);
+
+        begin();  // the server has no files yet
+        phone.Expect("-1.00  การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)  กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต");
+        end();
+        phone.Server.Publish(city, "one");
+        phone.BeSilentAt("/manifest2");
+        begin();
+        phone.Expect("-1.00  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
+        phone.BeSilentAt("/cars.pak");
+        phone.Expect(
+            "0.50  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  2 / 4 MB  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+        phone.BeSilentAt("/b.mp3");
+        phone.Expect(
+            "0.80  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  8 / 10 MB  ·  2 ไฟล์  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · "
+            "จะต่อเองอัตโนมัติ");
+        end();
+        // The next start checks what the phone has already, but the disk does not answer.
+        phone.Server.Publish(city, "one", false);
+        phone.Server.TakeRequests();
+        phone.BeSilentAt("/paks/index.txt");
+        begin();
+        EXPECT_TRUE(Testing::RunUntil(
+            [&] { return std::ranges::count(phone.Server.TakeRequests(), "/paks/index.txt") > 0; }));
+        DiskFaults::FailLookUps(60'000);
+        phone.BeSilentAt("");
+        phone.Expect("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 5 ไฟล์");
+        DiskFaults::FailLookUps(0);
+        EXPECT_TRUE(Testing::RunUntil(GameData::Ready));
+        end();
+
+        for (const char* path : {"sound/a.mp3", "sound/missing.mp3", "cars/a.kqm"})
+            city[path] = MadeUpBytes("new", 1 << 20);
+        phone.Server.Publish(city, "version2");
+        phone.BeSilentAt("/manifest2");
+        bool isDone = false;
+        DataPatch::Begin([&isDone] { isDone = true; });
+        phone.Expect("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
+        phone.BeSilentAt("/bundle");
+        phone.Expect(
+            "0.67  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (2.0 / 3.0 MB)  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+        phone.BeSilentAt("");
+        phone.Expect("1.00  อัปเดตข้อมูลเกมเสร็จสิ้น  ข้อมูล version2");
+        EXPECT_TRUE(Testing::RunUntil([&isDone] { return isDone; }));
+
+        phone.Server.Publish({}, "nothing");
+        DataPatch::Begin({});
+        phone.Expect("1.00  เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม  ข้อมูล nothing-");
+        EXPECT_TRUE(Testing::RunUntil([] { return !Platform::SceneObject::Find("DataPatch"); }));
+        Testing::SetStartWords("-patchdemo -bootshot shot.png 1");
+        EXPECT_TRUE(DataPatch::Wanted());
+        DataPatch::Begin({});
+        phone.Expect("1.00  ตรวจสอบไฟล์เสร็จสิ้น  ข้อมูล 3f9a1c07");
+        EXPECT_EQ(Platform::Screen::TakeCapture(), "shot.png");
+    });
+}
+
+}  // namespace
+}  // namespace Velmora::World
