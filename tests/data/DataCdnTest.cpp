@@ -283,6 +283,16 @@ TEST_F(DataCdnRun, StopsWithTheAppEvenIfTheServerIsSilent) {
     });
 }
 
+TEST_F(DataCdnRun, SwitchesTheCdnOffAfterThreeFaultsInARow) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+        for (int faults = 0; faults < 3; ++faults) {
+            EXPECT_TRUE(DataCdn::Usable(server.Address())) << faults;
+            DataCdn::Bad("x", "y");
+        }
+        EXPECT_FALSE(DataCdn::Usable(server.Address()));
+    });
+}
+
 TEST_F(DataCdnRun, SwitchesTheCdnOffAfterFiveFaults) {
     InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
         EXPECT_TRUE(DataCdn::Usable(server.Address()));

@@ -17,6 +17,7 @@
 #include "base/WorkerPool.h"
 #include "data/delivery/DataBundles.h"
 #include "data/store/PackStore.h"
+#include "data/store/ShortHash.h"
 #include "standins/files/RandomGameFiles.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/Phone.h"
@@ -210,6 +211,11 @@ TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
 
 TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     Publish("one");
+    // A partial pack that is too long can never become the right one.
+    const std::string tooLong = Folder / "data/paks/cars.pak.part";
+    Files::CreateFolders(Files::Parent(tooLong));
+    Files::Replace(tooLong, MadeUpBytes("too long", City["cars/a.kqm"].size() + 1));
+    Files::Replace(tooLong + ".hash", ShortHash(City["cars/a.kqm"]));
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
@@ -225,7 +231,7 @@ TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     });
     Start();  // must succeed within a minute
     ASSERT_TRUE(hasPublished);
-    EXPECT_TRUE(Logged("416")) << End.Log;
+    EXPECT_TRUE(Logged("416") && Logged("cars.pak: 20001 of 20000 bytes")) << End.Log;
     ExpectAll("after the first run");
 }
 
@@ -360,6 +366,7 @@ TEST_F(DeviceLife, DeletesTheFilesOfInterruptedDownloads) {
         if (path == "/paks/index.txt") response.Status = 404;
     });
     for (const char* moment : {"first download", "patch"}) {
+        Files::Replace(Folder / "data/paks/tree.pak", "a pack that has lost its index");
         Files::Replace(partOfPack, "half a pack");
         Files::Replace(partOfPack + ".hash", "the hash of the whole pack");
         Files::Replace(partOfPack + ".hash.tmp", "half a hash");
@@ -371,6 +378,30 @@ TEST_F(DeviceLife, DeletesTheFilesOfInterruptedDownloads) {
             EXPECT_EQ(name.find(".part"), name.npos) << name << " after the " << moment;
     }
     ExpectAll("after both");
+}
+
+TEST_F(DeviceLife, AsksForManyFilesInBatchesAndOnlyAFewTimesInVain) {
+    Server.HasCdn = true;
+    City = {
+        {"a/1", ByteBuffer(5 << 20)}, {"a/2", ByteBuffer(5 << 20)}, {"cars.txt", {1}}, {"field/kr/1", {}}};
+    for (int i = 0; i < 500; ++i) City[fmt::format("sound/{:03}", i)] = {1};
+    Publish("one");
+    Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
+        if (path.starts_with("/net/") || path.starts_with("/paks/")) response.Status = 404;
+    });
+    Start();
+    ExpectAll("after the first run");
+    EXPECT_TRUE(Logged("0 of 502 small, small ones not on the CDN - from our server")) << End.Log;
+    std::multiset<std::ptrdiff_t> batches;
+    int requestsInVain = 0;
+    for (const std::string& request : Server.TakeFullRequests()) {
+        if (request.starts_with("POST /bundle"))
+            batches.insert(std::ranges::count(request.substr(request.find("\r\n\r\n")), '\n') - 1);
+        requestsInVain += request.starts_with("GET /net/");
+    }
+    // Two large files do not fit into the same batch, and no batch has more than 400 files.
+    EXPECT_EQ(batches, (std::multiset<std::ptrdiff_t>{1, 103, 400}));
+    EXPECT_LT(requestsInVain, 100);
 }
 
 TEST_F(DeviceLife, KeepsOnlyUndamagedFilesFromTheCdn) {

@@ -13,6 +13,8 @@
 #include "base/Errors.h"
 #include "base/Settings.h"
 #include "base/WorkerPool.h"
+#include "data/delivery/DataPatch.h"
+#include "data/delivery/DataStart.h"
 #include "data/delivery/DataUnpack.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
@@ -56,6 +58,8 @@ TEST_F(GameDataTest, ReadsStartWordsOnlyFromThePackagedFile) {
     EXPECT_TRUE(log.Last().ends_with(": cmd -fxlog, config.txt (not read)")) << log.Last();
     EXPECT_EQ(GameData::StoreIgnored(), (Words{"cmd -fxlog", "config.txt (not read)"}));
     std::thread([] { EXPECT_EQ(GameData::Args().size(), 4u); }).join();
+    GameData::SetStoreIgnored({"other"});
+    EXPECT_EQ(GameData::StoreIgnored(), Words{"other"});
 }
 
 TEST_F(GameDataTest, FindsTheDataServerInTheStartWords) {
@@ -107,7 +111,25 @@ TEST_F(GameDataTest, DownloadsFilesAgainIfTheDiskFailedToSyncTheirPack) {
                       2);
             Destroy(Platform::SceneObject::Find("DataUnpack"));
             Platform::Frame::Run(0.01);
+
+            // After a patch, the saved list must not claim that the device has the file.
+            server.Publish({{"cars.txt", {1}}, {"field/kr/1.zvt", {3}}}, "two");
+            Demo::DiskFaults::FailPackSyncs(1);
+            bool isDone = false;
+            DataPatch::Begin([&isDone] { isDone = true; });
+            EXPECT_TRUE(Testing::RunUntil([&isDone] { return isDone; }));
+            const DataList saved = DataBundles::Parse(Files::ReadText(DataBundles::LocalList()));
+            EXPECT_TRUE(saved.contains("cars.txt") && !saved.contains("field/kr/1.zvt"));
+            EXPECT_FALSE(Files::Exists(DataBundles::LocalHash()));
         });
+}
+
+// Otherwise, the game would take its files for missing.
+TEST_F(GameDataTest, WaitsAtTheStartUntilTheDiskCanLookUpFiles) {
+    Demo::DiskFaults::FailLookUps(500);
+    DataStart start;
+    EXPECT_EQ(start.Next(), DataStart::Step::Play);
+    EXPECT_NO_THROW(Files::Size(GameData::Root()));
 }
 
 TEST_F(GameDataTest, NeverReplacesAFolderThatContainsTheHomeFolder) {
@@ -185,8 +207,9 @@ TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
     Files::Replace(GameData::Path("ui4x/fine.png"), png);
     Files::Replace(GameData::Path("ui/plain.png"), png);
     Files::Replace(GameData::Path("ui/broken.png"), "no picture");
-    Demo::DiskFaults::FailReads(4);  // more errors than one read tolerates
+    Demo::DiskFaults::FailReads(8);  // more errors than two reads tolerate
     EXPECT_FALSE(GameData::UiPng("plain"));
+    EXPECT_THROW(GameData::PngOrThrow("ui/plain.png"), IoException);
     EXPECT_TRUE(Testing::RunUntil([] { return bool(GameData::UiPng("plain")); }, 0.01));
     Demo::DiskFaults::FailReads(3);
     const auto fine = GameData::UiPng("fine");
@@ -202,6 +225,12 @@ TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
     EXPECT_TRUE(other->GetShape().IsLinear);
     EXPECT_TRUE(GameData::UiPng("fine") == fine);
     EXPECT_FALSE(GameData::UiPng("broken"));
+    EXPECT_FALSE(GameData::PngOrThrow("ui/broken.png"));
+
+    Files::Replace(GameData::Path("ui/ahead.png"), png);
+    std::thread([] { GameData::FetchPng("ui/ahead.png"); }).join();
+    Files::Delete(GameData::Path("ui/ahead.png"));
+    EXPECT_TRUE(GameData::Png("ui/ahead.png"));
 }
 
 }  // namespace

@@ -91,10 +91,28 @@ TEST(PackStore, KeepsTheLastVersionOfEachFile) {
         done += stream.Read(std::span(got).subspan(done, std::min(step, got.size() - done)));
     EXPECT_EQ(got, Content("a", 2, 70000));
     EXPECT_EQ(stream.Read(got), 0u);
+    stream.SetPosition(0);
+    EXPECT_EQ(stream.Read(got), 70000u);
+    EXPECT_EQ(stream.Position(), 70000);
     EXPECT_EQ(stream.Seek(-3, DataStream::From::End), 69997);
     EXPECT_EQ(stream.Seek(5, DataStream::From::Current), 70000);
     stream.SetPosition(-1);
     EXPECT_EQ(stream.Position(), 0);
+}
+
+TEST(PackStore, SavesItsIndexesOnlyFromTimeToTime) {
+    const TempFolder folder;
+    PackStore store(folder.Path);
+    const auto savesIndex = [&](std::int64_t milliseconds) {
+        store.Write("cars/a", Content("a", 1));
+        const ByteBuffer before = Files::ReadAll(folder / "cars.idx");
+        store.FlushEvery(milliseconds);
+        return Files::ReadAll(folder / "cars.idx") != before;
+    };
+    constexpr std::int64_t hour = 3'600'000;
+    EXPECT_TRUE(savesIndex(hour));  // for the first time
+    EXPECT_FALSE(savesIndex(hour));
+    EXPECT_TRUE(savesIndex(0));
 }
 
 TEST(PackStore, IgnoresInvalidEntriesOfAnIndex) {
@@ -224,6 +242,8 @@ TEST(PackStore, ReportsAPackThatIsTooShort) {
         EXPECT_STREQ(error.what(), "cars/a: pack cars ends at 5000 before 5000");
     }
     EXPECT_TRUE(store.HasLostFiles());
+    bytes.resize(5000);
+    EXPECT_EQ(store.Open("cars/a")->Read(bytes), 100u);
 }
 
 TEST(PackStore, ReportsPacksThatAFullDiskCouldNotSave) {
@@ -363,6 +383,26 @@ TEST(PackStore, CompactsWhileOtherThreadsReadAndWrite) {
     const PackStore again(folder.Path);
     EXPECT_FALSE(again.Has("cars/b"));
     EXPECT_EQ(Read(again, "cars/c"), Content("cars/c", 1));
+}
+
+TEST(PackStore, CompactsOnlyPacksWithManyDeadBytes) {
+    constexpr std::int64_t enough = 32 << 20;
+    const TempFolder folder;
+    struct Case {
+        std::string Group;
+        std::int64_t Dead, Used;
+    };
+    for (const auto& [group, dead, used] : {Case{"cars", enough, 5000}, Case{"glass", enough - 1, 5000},
+                                            Case{"tree", enough, 3 * enough + 1}}) {
+        FileHandle(folder / (group + ".pak"), FileHandle::Mode::Write).Truncate(dead + used);
+        PackIndexWriter index(1, dead);
+        index.Add({group + "/a", dead, used});
+        Files::Replace(folder / (group + ".idx"), index.Bytes());
+    }
+    std::vector<std::string> compacted;
+    EXPECT_EQ(PackStore(folder.Path).Compact([&](const std::string& group) { compacted.push_back(group); }),
+              enough);
+    EXPECT_EQ(compacted, std::vector<std::string>{"cars"});
 }
 
 TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {

@@ -6,6 +6,7 @@
 #include <regex>
 
 #include "base/Text.h"
+#include "data/store/PackIndex.h"
 #include "data/store/ShortHash.h"
 #include "standins/files/RandomGameFiles.h"
 #include "standins/files/TempFolder.h"
@@ -107,6 +108,11 @@ TEST_F(PhoneDiary, WithoutACdn) {
     Start("Repair of a damaged file", {.Repairs = true});
     openPack("field_kr.pak").Truncate(1'200'000);
     Start("A pack was cut short");
+    openPack("tree.pak").Truncate(40 << 20);
+    PackIndexWriter index(1, 40 << 20);
+    index.Add({"tree/empty.txt", 0, 0});
+    Files::Replace(Phone.PacksFolder() + "/tree.idx", index.Bytes());
+    Start("A pack has many unused bytes");
 
     ChangeCity({{"cars/a.kqm", 3'000'000}});
     Start("Patch that does not fit on the disk", {.FreeSpace = 1'000'000});
@@ -122,7 +128,10 @@ TEST_F(PhoneDiary, WithoutACdn) {
 
 TEST_F(PhoneDiary, WithACdn) {
     Server.HasCdn = true;
-    Start("First download");
+    Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
+        if (path.starts_with("/net/") && path.ends_with("/cars.idx")) response.Body.back() ^= 1;
+    });
+    Start("First download, for which the CDN sends a wrong index");
     ChangeCity({{"sound/lost.json", 10},
                 {"sound/bgm/new.mp3", 1'300'000},
                 {"ui/spoilt.png", 20},
@@ -135,6 +144,15 @@ TEST_F(PhoneDiary, WithACdn) {
         if (path.find("/lost.") != path.npos) response.Status = 404;
     });
     Start("Patch, for which the CDN lacks two files and sends a wrong one");
+    ChangeCity({{"sound/bgm/new.mp3", 1'100'000}});
+    Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {
+        if (path.starts_with("/net/")) response.Body[0] ^= 1;
+    });
+    Start("Patch, for which the CDN sends a wrong large file");
+    // The disk cannot store this file, because its folder is a file.
+    ChangeCity({{"cars.txt/new", 10}});
+    Server.ChangeResponses({});
+    Start("Patch with a file that the disk cannot store");
     EXPECT_TRUE(Testing::IsAsRecorded("data/PhoneDiaryWithCdn.txt", Text));
 }
 

@@ -112,16 +112,22 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         EXPECT_TRUE(Testing::RunUntil(GameData::Ready));
         end();
 
-        for (const char* path : {"sound/a.mp3", "sound/missing.mp3", "cars/a.kqm"})
-            city[path] = MadeUpBytes("new", 1 << 20);
+        city["sound/a.mp3"] = city["sound/missing.mp3"] = MadeUpBytes("new", 1 << 20);
+        city["cars/a.kqm"] = MadeUpBytes("new", 1 << 19);
         phone.Server.Publish(city, "version2");
         phone.BeSilentAt("/manifest2");
         bool isDone = false;
         DataPatch::Begin([&isDone] { isDone = true; });
         phone.Expect("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
+        DiskFaults::FailLookUps(60'000);
         phone.BeSilentAt("/bundle");
+        phone.Expect("0.88  กำลังตรวจสอบไฟล์เกม  ข้อมูล version2");
+        DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
+        DiskFaults::FailLookUps(0);
+        phone.Expect("0.00  กำลังตรวจสอบการอัปเดต  0 / 3 ไฟล์");
+        DiskFaults::FailAllButChanges("", 0);
         phone.Expect(
-            "0.67  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (2.0 / 3.0 MB)  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+            "0.60  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (1.5 / 2.5 MB)  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
         phone.BeSilentAt("");
         phone.Expect("1.00  อัปเดตข้อมูลเกมเสร็จสิ้น  ข้อมูล version2");
         EXPECT_TRUE(Testing::RunUntil([&isDone] { return isDone; }));
