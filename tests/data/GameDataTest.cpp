@@ -18,6 +18,7 @@
 #include "data/delivery/DataUnpack.h"
 #include "platform/Frame.h"
 #include "platform/device/App.h"
+#include "platform/device/Device.h"
 #include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
 #include "tests/data/TestPaks.h"
@@ -122,6 +123,25 @@ TEST_F(GameDataTest, DownloadsFilesAgainIfTheDiskFailedToSyncTheirPack) {
             EXPECT_TRUE(saved.contains("cars.txt") && !saved.contains("field/kr/1.zvt"));
             EXPECT_FALSE(Files::Exists(DataBundles::LocalHash()));
         });
+}
+
+TEST_F(GameDataTest, DoesNotDownloadThePackOfTexturesThatTheDeviceCannotShow) {
+    Testing::InFreshProcess([] {
+        Platform::Device::HasAstc = false;
+        Demo::DataServer server;
+        server.Publish({{"cars.txt", {1}}, {"field/kr/1.zvt", {2}}, {"field/tex/a.kqt", {3}}}, "one");
+        Settings::DataServerPin = server.Pin();
+        Testing::SetStartWords("-online " + server.Address());
+        ASSERT_TRUE(DataUnpack::Pending());
+        DataUnpack::Start_();
+        EXPECT_TRUE(Testing::RunUntil(GameData::Ready));
+        const Words requests = server.TakeRequests();
+        EXPECT_EQ(std::ranges::count(requests, "/manifest2?v=zvt"), 1);
+        EXPECT_EQ(std::ranges::count(requests, "/paks/field_kr.pak"), 1);
+        EXPECT_EQ(std::ranges::count(requests, "/paks/field_tex.pak"), 0);
+        Destroy(Platform::SceneObject::Find("DataUnpack"));
+        Platform::Frame::Run(0.01);
+    });
 }
 
 // Otherwise, the game would take its files for missing.

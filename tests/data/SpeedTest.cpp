@@ -14,6 +14,20 @@ TEST(Speed, ShowsSpeedRemainingTimeAndStalledDownloads) {
     for (int i = 2; i < 10; ++i) speed.Line(2 * mega + (i - 1) * 10 * mega, 1000 * mega, 10 + i);
     EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 20), "10.0 MB/วิ · เหลือ 2 นาที");
     EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 26), "หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+
+    struct Case {
+        std::int64_t Got, Total;
+        const char* Shown;
+    };
+    for (const Case& c :
+         {Case{20 * mega, 140 * mega, "10.0 MB/วิ · เหลือ 12 วิ"},
+          Case{20 * mega, 620 * mega, "10.0 MB/วิ · เหลือ 1 นาที"},
+          Case{20 * mega, 36'020 * mega, "10.0 MB/วิ · เหลือ 1.0 ชม."}, Case{20 * mega, 20 * mega, "10.0 MB/วิ"},
+          Case{9 * mega, 20 * mega, "0.0 MB/วิ"}}) {  // a damaged file was subtracted
+        Speed other;
+        other.Line(10 * mega, c.Total, 10);
+        EXPECT_EQ(other.Line(c.Got, c.Total, 11), c.Shown);
+    }
 }
 
 }  // namespace
