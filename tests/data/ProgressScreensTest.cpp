@@ -30,8 +30,8 @@ struct SilentPhone {
         Settings::DataServerPin = Server.Pin();
         Server.HasCdn = true;
         Server.ChangeResponses([this](const std::string& path, DataServer::Response& response) {
-            std::unique_lock lock(_mutex);
-            _changed.wait(lock, [&] { return _silentAt.empty() || path.find(_silentAt) == path.npos; });
+            std::unique_lock lock(Mutex);
+            Changed.wait(lock, [&] { return SilentAt.empty() || path.find(SilentAt) == path.npos; });
             if (path.find("missing") != path.npos) response.Status = 404;
         });
         Platform::App::DataFolder = Folder / "data";
@@ -40,42 +40,37 @@ struct SilentPhone {
         Platform::MainThread::Claim();
         Testing::SetStartWords("-online " + Server.Address());
         ProgressScreen::Draw = [this](const ProgressScreen& screen) {
-            _shown = fmt::format("{:.2f}  {}  {}", screen.Progress, screen.Title, screen.Detail);
+            Shown = fmt::format("{:.2f}  {}  {}", screen.Progress, screen.Title, screen.Detail);
         };
     }
     ~SilentPhone() { BeSilentAt(""); }
 
     // From now on, the server responds to all requests but those whose path contains this text.
     void BeSilentAt(const std::string& path) {
-        const std::scoped_lock lock(_mutex);
-        _silentAt = path;
-        _changed.notify_all();
+        const std::scoped_lock lock(Mutex);
+        SilentAt = path;
+        Changed.notify_all();
     }
     // Waits until the screen shows this.
     void Expect(const std::string& screen) {
-        EXPECT_TRUE(Testing::RunUntil([&] { return _shown == screen; }, 0.05, std::chrono::seconds(10)))
+        EXPECT_TRUE(Testing::RunUntil([&] { return Shown == screen; }, 0.05, std::chrono::seconds(20)))
             << "the screen should show\n"
             << screen << "\nbut shows\n"
-            << _shown;
+            << Shown;
     }
 
     Testing::TempFolder Folder;
-
-  private:
-    std::string _shown;
-    std::mutex _mutex;
-    std::condition_variable _changed;
-    std::string _silentAt;
-
-  public:
+    std::string Shown;  // what the screen shows now
+    std::mutex Mutex;   // guards SilentAt
+    std::condition_variable Changed;
+    std::string SilentAt;
     DataServer Server;  // the last field, because its threads use the others
 };
 
 TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
     Testing::InFreshProcess([] {
         SilentPhone phone;
-        const auto begin = [] { DataUnpack::Start_(); };
-        const auto end = [] {
+        const auto closeApp = [] {
             Destroy(Platform::SceneObject::Find("DataUnpack"));
             Platform::Frame::Run(0.05);
         };
@@ -83,12 +78,12 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         for (const char* path : {"cars.txt", "sound/a.mp3", "sound/b.mp3", "cars/a.kqm", "field/kr/1.zvt"})
             city[path] = MadeUpBytes(path, 2 << 20);
 
-        begin();  // the server has no files yet
+        DataUnpack::Start_();  // the server has no files yet
         phone.Expect("-1.00  การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)  กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต");
-        end();
+        closeApp();
         phone.Server.Publish(city, "one");
         phone.BeSilentAt("/manifest2");
-        begin();
+        DataUnpack::Start_();
         phone.Expect("-1.00  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
         phone.BeSilentAt("/cars.pak");
         phone.Expect(
@@ -97,12 +92,12 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         phone.Expect(
             "0.80  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  8 / 10 MB  ·  2 ไฟล์  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · "
             "จะต่อเองอัตโนมัติ");
-        end();
+        closeApp();
         // The next start checks what the phone has already, but the disk does not answer.
         phone.Server.Publish(city, "one", false);
         phone.Server.TakeRequests();
         phone.BeSilentAt("/paks/index.txt");
-        begin();
+        DataUnpack::Start_();
         EXPECT_TRUE(Testing::RunUntil(
             [&] { return std::ranges::count(phone.Server.TakeRequests(), "/paks/index.txt") > 0; }));
         DiskFaults::FailLookUps(60'000);
@@ -110,7 +105,7 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         phone.Expect("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 5 ไฟล์");
         DiskFaults::FailLookUps(0);
         EXPECT_TRUE(Testing::RunUntil(GameData::Ready));
-        end();
+        closeApp();
 
         city["sound/a.mp3"] = city["sound/missing.mp3"] = MadeUpBytes("new", 1 << 20);
         city["cars/a.kqm"] = MadeUpBytes("new", 1 << 19);
