@@ -278,7 +278,7 @@ TEST(PackStore, MovesLooseFilesIntoPacks) {
         Files::CreateFolders(Files::Parent(folder / path));
         Files::Replace(folder / path, bytes);
     };
-    for (int i = 0; i < 130; ++i) loose("cars/" + std::to_string(i), Content(std::to_string(i), 1, 10));
+    for (int i = 0; i < 600; ++i) loose("cars/" + std::to_string(i), Content(std::to_string(i), 1, 10));
     loose("field/kr/1.kqf.part", Content("part", 1));
     loose("field/tex/1.png", Content("png", 1));
     loose("ui/patched", Content("ui", 1, 50));
@@ -292,13 +292,20 @@ TEST(PackStore, MovesLooseFilesIntoPacks) {
     loose("field/kr/0.zvt", Content("damaged", 1));
     std::filesystem::permissions(folder / "field/kr/0.zvt", std::filesystem::perms::none);
     std::vector<int> reported;
+    std::size_t left = 0;  // loose cars when 576 files are done: the first 500 are safe in their pack
     const int written = store.MigrateLoose(
-        folder.Path, [&](int done, int) { reported.push_back(done); },
+        folder.Path,
+        [&](int done, int total) {
+            EXPECT_EQ(total, 603);
+            reported.push_back(done);
+            if (done == 576) left = Files::NamesIn(folder / "cars").size();
+        },
         [&](std::string_view path, const std::string& hash) {
             return path == "ui/patched" && hash == ShortHash(Content("ui", 2, 40));
         });
-    EXPECT_EQ(written, 131);
-    EXPECT_EQ(reported, (std::vector{64, 128, 133}));
+    EXPECT_EQ(written, 601);
+    EXPECT_EQ(reported, (std::vector{64, 128, 192, 256, 320, 384, 448, 512, 576, 603}));
+    EXPECT_EQ(left, 100u);
     EXPECT_EQ(Read(store, "cars/77"), Content("77", 1, 10));
     EXPECT_EQ(Read(store, "ui/patched"), Content("ui", 2, 40));
     EXPECT_EQ(Read(store, "ui/grown"), Content("ui", 1, 60));
@@ -332,6 +339,22 @@ TEST(PackStore, MovesLooseFilesEvenIfTheDiskIsNearlyFull) {
         EXPECT_GT(Files::FreeSpace(folder.Path), freeSpace - 12'000);  // only the indexes need more space now
         EXPECT_EQ(Files::NamesIn(folder / "cars").size(), 300u - static_cast<std::size_t>(moved));
         EXPECT_FALSE(Files::Exists(folder / "tree/stored"));
+    }
+    DiskFaults::SetFreeSpace(-1);
+}
+
+// Otherwise, the file would use space in the pack, and the loose one could still not be deleted.
+TEST(PackStore, MovesALooseFileOnlyIfTheNewIndexFitsOnTheDisk) {
+    const TempFolder folder;
+    PackStore store(folder / "paks");
+    for (int i = 100; i < 200; ++i) store.Write("cars/" + std::string(200, 'x') + std::to_string(i), {});
+    store.Flush();
+    Files::CreateFolders(folder / "cars");
+    Files::Replace(folder / "cars/a", Content("a", 1));
+    for (const bool fits : {false, true}) {
+        DiskFaults::SetFreeSpace(fits ? 28'000 : 27'000);
+        EXPECT_EQ(store.MigrateLoose(folder.Path), fits);
+        EXPECT_EQ(Files::Exists(folder / "cars/a"), !fits);
     }
     DiskFaults::SetFreeSpace(-1);
 }
