@@ -213,44 +213,47 @@ TEST_F(GameDataTest, DoesNotWaitInEveryFrameForAFailingDisk) {
 }
 
 TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
-    // An image of one red pixel.
-    const ByteBuffer png = {0x89, 'P',  'N',  'G',  13,   10,  26,  10,  0,   0,    0,    13,   'I',  'H',
-                            'D',  'R',  0,    0,    0,    1,   0,   0,   0,   1,    8,    2,    0,    0,
-                            0,    0x90, 0x77, 0x53, 0xDE, 0,   0,   0,   12,  'I',  'D',  'A',  'T',  0x78,
-                            0x9C, 0x63, 0xF8, 0xCF, 0xC0, 0,   0,   3,   1,   1,    0,    0xC9, 0xFE, 0x92,
-                            0xEF, 0,    0,    0,    0,    'I', 'E', 'N', 'D', 0xAE, 0x42, 0x60, 0x82};
-    EXPECT_FALSE(GameData::Png("ui/late.png"));
-    Files::Replace(GameData::Path("ui/late.png"), png);
-    EXPECT_FALSE(GameData::Png("ui/late.png"));
+    Testing::InFreshProcess([] {
+        // An image of one red pixel.
+        const ByteBuffer png = {0x89, 'P', 'N', 'G', 13,  10,   26,   10,   0,    0,    0,    13,
+                                'I',  'H', 'D', 'R', 0,   0,    0,    1,    0,    0,    0,    1,
+                                8,    2,   0,   0,   0,   0x90, 0x77, 0x53, 0xDE, 0,    0,    0,
+                                12,   'I', 'D', 'A', 'T', 0x78, 0x9C, 0x63, 0xF8, 0xCF, 0xC0, 0,
+                                0,    3,   1,   1,   0,   0xC9, 0xFE, 0x92, 0xEF, 0,    0,    0,
+                                0,    'I', 'E', 'N', 'D', 0xAE, 0x42, 0x60, 0x82};
+        EXPECT_FALSE(GameData::Png("ui/late.png"));
+        Files::Replace(GameData::Path("ui/late.png"), png);
+        EXPECT_FALSE(GameData::Png("ui/late.png"));
 
-    Files::Replace(GameData::Path("ui/fine.png"), png);
-    Files::Replace(GameData::Path("ui4x/fine.png"), png);
-    Files::Replace(GameData::Path("ui/plain.png"), png);
-    Files::Replace(GameData::Path("ui/broken.png"), "no picture");
-    Demo::DiskFaults::FailReads(8);  // more errors than two reads tolerate
-    EXPECT_FALSE(GameData::UiPng("plain"));
-    EXPECT_THROW(GameData::PngOrThrow("ui/plain.png"), IoException);
-    EXPECT_TRUE(Testing::RunUntil([] { return bool(GameData::UiPng("plain")); }, 0.01));
-    Demo::DiskFaults::FailReads(3);
-    const auto fine = GameData::UiPng("fine");
-    const auto plain = GameData::UiPng("plain");
-    const auto other = GameData::Png("ui/fine.png", true);
-    ASSERT_TRUE(fine && plain && other);
-    EXPECT_EQ(GameData::UiScale(fine), 4);
-    EXPECT_EQ(GameData::UiScale(plain), 1);
-    EXPECT_EQ(GameData::UiScale(other), 1);
-    EXPECT_EQ(GameData::UiScale({}), 1);
-    EXPECT_EQ(fine->Wrap, Platform::WrapMode::Clamp);
-    EXPECT_EQ(other->Wrap, Platform::WrapMode::Repeat);
-    EXPECT_TRUE(other->GetShape().IsLinear);
-    EXPECT_TRUE(GameData::UiPng("fine") == fine);
-    EXPECT_FALSE(GameData::UiPng("broken"));
-    EXPECT_FALSE(GameData::PngOrThrow("ui/broken.png"));
+        Files::Replace(GameData::Path("ui/fine.png"), png);
+        Files::Replace(GameData::Path("ui4x/fine.png"), png);
+        Files::Replace(GameData::Path("ui/plain.png"), png);
+        Files::Replace(GameData::Path("ui/broken.png"), "no picture");
+        Demo::DiskFaults::FailReads(8);  // more errors than two reads tolerate
+        EXPECT_FALSE(GameData::UiPng("plain"));
+        EXPECT_THROW(GameData::PngOrThrow("ui/plain.png"), IoException);
+        EXPECT_TRUE(Testing::RunUntil([] { return bool(GameData::UiPng("plain")); }, 0.01));
+        Demo::DiskFaults::FailReads(3);
+        const auto fine = GameData::UiPng("fine");
+        const auto plain = GameData::UiPng("plain");
+        const auto other = GameData::Png("ui/fine.png", true);
+        ASSERT_TRUE(fine && plain && other);
+        EXPECT_EQ(GameData::UiScale(fine), 4);
+        EXPECT_EQ(GameData::UiScale(plain), 1);
+        EXPECT_EQ(GameData::UiScale(other), 1);
+        EXPECT_EQ(GameData::UiScale({}), 1);
+        EXPECT_EQ(fine->Wrap, Platform::WrapMode::Clamp);
+        EXPECT_EQ(other->Wrap, Platform::WrapMode::Repeat);
+        EXPECT_TRUE(other->GetShape().IsLinear);
+        EXPECT_TRUE(GameData::UiPng("fine") == fine);
+        EXPECT_FALSE(GameData::UiPng("broken"));
+        EXPECT_FALSE(GameData::PngOrThrow("ui/broken.png"));
 
-    Files::Replace(GameData::Path("ui/ahead.png"), png);
-    std::thread([] { GameData::FetchPng("ui/ahead.png"); }).join();
-    Files::Delete(GameData::Path("ui/ahead.png"));
-    EXPECT_TRUE(GameData::Png("ui/ahead.png"));
+        Files::Replace(GameData::Path("ui/ahead.png"), png);
+        std::thread([] { GameData::FetchPng("ui/ahead.png"); }).join();
+        Files::Delete(GameData::Path("ui/ahead.png"));
+        EXPECT_TRUE(GameData::Png("ui/ahead.png"));
+    });
 }
 
 }  // namespace
