@@ -71,8 +71,8 @@ class DataServer {
     // Returns the paths that were requested since the last call. A report is returned as "/perf " and its
     // text.
     std::vector<std::string> TakeRequests();
-    // Returns the requests since the last call in full, with all their headers and their bodies. Only reports
-    // are decoded.
+    // Returns the complete requests since the last call, with their headers and bodies. Their paths are
+    // decoded.
     std::vector<std::string> TakeFullRequests();
     // Returns how many bytes of response bodies were sent since the last call.
     std::int64_t TakeSentBytes() { return _sent.exchange(0); }
