@@ -47,6 +47,14 @@ TEST(DataBundles, ReadsOnlyValidLinesOfADataList) {
     EXPECT_EQ(list, (DataList{{"cars/a", {11, "hash2"}}, {" cars/d", {0, "h"}}}));
 }
 
+TEST(DataBundles, DownloadsTheFirstAreaOfTheGameBeforeTheOthers) {
+    DataPaths paths = {"field/12/a", "field/tex/a.kqt", "fieldx/a", "field/a.png",
+                       "field/kr/a", "cars/a",          "cars.txt"};
+    DataBundles::SortByOrder(paths);
+    EXPECT_EQ(paths, (DataPaths{"fieldx/a", "cars.txt", "cars/a", "field/kr/a", "field/tex/a.kqt",
+                                "field/a.png", "field/12/a"}));
+}
+
 // The disk can list and read files all that time, so this must not look like damage.
 TEST(DataBundles, WaitsIfTheDiskCannotLookUpFilesForALongTime) {
     using namespace std::chrono_literals;
@@ -69,7 +77,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
     Settings::DataServerPin = server.Pin();
     Testing::UsePaks();
     const Testing::TempFolder folder;
-    const ByteBuffer good = Record("a/good", 4, "good");
+    const ByteBuffer good = Record("a/good", 4, "good"), last = Record("a/last", 4, "last");
     const std::string tooLarge = "/bundle: a record is larger than the answer";
     struct Case {
         const char* What;
@@ -83,6 +91,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
              {"a huge size", Record("a/x", INT64_MAX, ""), tooLarge},
              {"path past the end", {200, 0, 'a'}, tooLarge},
              {"half a file", Record("a/x", 9, "123456789"), "server closed in a/x", good.size() + 15},
+             {"half a path", Record("a/x", 9, "123456789"), "server closed", good.size() + 3},
              {"a path that leads outside", Record("../outside", 1, "x"), ""},
              {"a path from the root", Record(folder / "outside", 1, "x"), ""},
              {"a path through a file", Record("a/good/x", 1, "x"), ""},
@@ -93,6 +102,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
         server.ChangeResponses([&](const std::string&, Demo::DataServer::Response& response) {
             response.Body = good;
             response.Body.insert(response.Body.end(), test.Record.begin(), test.Record.end());
+            if (test.Error.empty()) response.Body.insert(response.Body.end(), last.begin(), last.end());
             response.CutAt = test.CutAt;
         });
         DataBundles bundles(server.Address());
@@ -101,11 +111,24 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
         const DataList list = {{"a/listed", {1, "another hash"}}};
         EXPECT_EQ(ErrorOf([&] { bundles.Bundle(conn, {"a/good"}, list, folder / "root", got); }), test.Error)
             << test.What;
+        EXPECT_EQ(got.contains("a/last"), test.Error.empty()) << test.What;
+        got.erase("a/last");
         EXPECT_EQ(got, DataPathSet{"a/good"}) << test.What;
-        EXPECT_EQ(bundles.Got, 4) << test.What;  // without the files that must be downloaded again
+        // Without the files that must be downloaded again.
+        EXPECT_EQ(bundles.Got, test.Error.empty() ? 8 : 4) << test.What;
         Files::Delete(folder / "root/a/x.part");
+        Files::Delete(folder / "root/a/last");
         EXPECT_EQ(Files::FilesBelow(folder.Path), std::vector<std::string>{"root/a/good"}) << test.What;
     }
+
+    server.ChangeResponses([&](const std::string&, Demo::DataServer::Response& response) {
+        response = {.Status = 500, .Body = good};
+    });
+    DataBundles bundles(server.Address());
+    DataBundles::Conn conn(server.Address(), {});
+    DataPathSet got;
+    EXPECT_EQ(ErrorOf([&] { bundles.Bundle(conn, {"a/good"}, {}, folder / "root", got); }),
+              "/bundle: HTTP/1.1 500 Not here");
 }
 
 // The largest amount of memory that the process has used since the last call.

@@ -284,12 +284,26 @@ TEST_F(DataCdnRun, StopsWithTheAppEvenIfTheServerIsSilent) {
 }
 
 TEST_F(DataCdnRun, SwitchesTheCdnOffAfterThreeFaultsInARow) {
-    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder& folder) {
         for (int faults = 0; faults < 3; ++faults) {
             EXPECT_TRUE(DataCdn::Usable(server.Address())) << faults;
             DataCdn::Bad("x", "y");
         }
         EXPECT_FALSE(DataCdn::Usable(server.Address()));
+        const ByteBuffer small(100, 's');
+        EXPECT_FALSE(DataCdn::GetSmall(server.Address(), KeyOf("small", small), 100));
+        EXPECT_EQ(DataCdn::Fetch(server.Address(), KeyOf("small", small), 100, folder / "small", {}),
+                  DataCdn::Miss);
+    });
+}
+
+TEST_F(DataCdnRun, AsksOnlyOnceForTheAddressEvenIfTheServerDoesNotRespond) {
+    InOwnProcess([](Demo::DataServer& server, const Testing::TempFolder&) {
+        server.ChangeResponses([](const std::string&, auto&) { throw std::runtime_error("gone"); });
+        const Testing::CaughtLog log;
+        for (int i = 0; i < 2; ++i) EXPECT_FALSE(DataCdn::Usable(server.Address()));
+        EXPECT_EQ(server.TakeRequests(), std::vector<std::string>{"/cdnbase"});
+        EXPECT_EQ(log.Count("cdn: not asked ("), 1) << log;
     });
 }
 

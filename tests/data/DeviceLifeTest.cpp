@@ -212,11 +212,6 @@ TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
 
 TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     Publish("one");
-    // A partial pack that is too long can never become the right one.
-    const std::string tooLong = Folder / "data/paks/cars.pak.part";
-    Files::CreateFolders(Files::Parent(tooLong));
-    Files::Replace(tooLong, MadeUpBytes("too long", City["cars/a.kqm"].size() + 1));
-    Files::Replace(tooLong + ".hash", ShortHash(City["cars/a.kqm"]));
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
@@ -232,7 +227,35 @@ TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     });
     Start();  // must succeed within a minute
     ASSERT_TRUE(hasPublished);
-    EXPECT_TRUE(Logged("416") && Logged("cars.pak: 20001 of 20000 bytes")) << End.Log;
+    EXPECT_TRUE(Logged("416")) << End.Log;
+    ExpectAll("after the first run");
+}
+
+TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
+    City["ui/a.png"] = MadeUpBytes("ui", 50'000);
+    Publish("one");
+    // Partial packs of an interrupted download. One is longer than the whole pack.
+    const auto addPart = [this](const std::string& group, const ByteBuffer& pack, std::size_t size) {
+        const std::string part = Folder / ("data/paks/" + group + ".pak.part");
+        Files::CreateFolders(Files::Parent(part));
+        ByteBuffer bytes = pack;
+        bytes.resize(size);
+        Files::Replace(part, bytes);
+        Files::Replace(part + ".hash", ShortHash(pack));
+    };
+    addPart("cars", City["cars/a.kqm"], 20'001);
+    addPart("ui", City["ui/a.png"], 10'000);
+    std::atomic<bool> isFirstUi = true, isFirstTexture = true;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        // The whole pack instead of the missing rest.
+        if (path == "/paks/ui.pak" && isFirstUi.exchange(false))
+            response.Head = "HTTP/1.1 200 OK\r\nContent-Length: 50000\r\n\r\n";
+        if (path == "/paks/field_tex.pak" && isFirstTexture.exchange(false)) response.Body[1000] ^= 1;
+    });
+    Start();
+    for (const char* error : {"cars.pak: 20001 of 20000 bytes", "data download: HTTP/1.1 200 OK, again",
+                              "field_tex.pak came wrong ("})
+        EXPECT_TRUE(Logged(error)) << error << "\n" << End.Log;
     ExpectAll("after the first run");
 }
 
@@ -340,6 +363,8 @@ TEST_F(DeviceLife, ChangesNothingIfTheDiskHasNoSpaceForTheList) {
         EXPECT_TRUE(Logged("No space left on device - playing with the data as it is")) << End.Log;
         EXPECT_TRUE(FilesOfTheApp() == before) << End.Log;
     }
+    Start({.FreeSpace = 30'000});
+    EXPECT_TRUE(Logged("of room are missing")) << End.Log;
     // The temporary file of an interrupted patch is deleted first, which frees its space.
     Files::Replace(Folder / "data/manifest2.txt.new", std::string(20'000, ' '));
     Start({.FreeSpace = 20'000});
@@ -361,6 +386,9 @@ TEST_F(DeviceLife, DeletesTheFilesOfInterruptedDownloads) {
     Publish("one");
     const std::string partOfPack = Folder / "data/paks/cars.pak.part";
     Files::CreateFolders(Files::Parent(partOfPack));
+    const std::string partOfFile = Device.LooseFolder() + ".part/sound/old.json.part";
+    Files::CreateFolders(Files::Parent(partOfFile));
+    Files::Replace(partOfFile, "half a file");
     // Without packs on the server, the app can only delete the partial pack: first in a first download, then
     // in a patch.
     Server.ChangeResponses([](const std::string& path, DataServer::Response& response) {

@@ -144,6 +144,16 @@ TEST_F(GameDataTest, DoesNotDownloadThePackOfTexturesThatTheDeviceCannotShow) {
     });
 }
 
+TEST(DataStart, RefusesPacksThatAnotherProcessUses) {
+    Testing::InFreshProcess([] {
+        const Testing::TempFolder paks;
+        const FolderLock lock(paks.Path);
+        Platform::MainThread::Claim();
+        Testing::SetStartWords("-pak -pakroot " + paks.Path);
+        EXPECT_THROW(DataStart().Next(), InvalidOperationException);
+    });
+}
+
 // Otherwise, the game would take its files for missing.
 TEST_F(GameDataTest, WaitsAtTheStartUntilTheDiskCanLookUpFiles) {
     Demo::DiskFaults::FailLookUps(500);
@@ -243,7 +253,10 @@ TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
         EXPECT_EQ(GameData::UiScale(other), 1);
         EXPECT_EQ(GameData::UiScale({}), 1);
         EXPECT_EQ(fine->Wrap, Platform::WrapMode::Clamp);
+        EXPECT_EQ(fine->MipBias, -0.5f);
         EXPECT_EQ(other->Wrap, Platform::WrapMode::Repeat);
+        EXPECT_EQ(other->Filter, Platform::FilterMode::Trilinear);
+        EXPECT_EQ(other->Anisotropy, 4);
         EXPECT_TRUE(other->GetShape().IsLinear);
         EXPECT_TRUE(GameData::UiPng("fine") == fine);
         EXPECT_FALSE(GameData::UiPng("broken"));

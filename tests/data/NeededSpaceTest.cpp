@@ -18,7 +18,11 @@ TEST(NeededSpace, ChecksTheDisksThatTheFilesAreWrittenTo) {
         NeededSpace needed;
         for (const char* path : {"cars/packed", "sound/loose"}) needed.AddFiles({path}, {{path, file}}, root);
         try {
-            return needed.Check();
+            const bool canKeepOldFiles = needed.Check();
+            Demo::DiskFaults::SetFreeSpace(0);
+            EXPECT_TRUE(needed.Check()) << "the steps have not been removed";
+            Demo::DiskFaults::SetFreeSpace(-1);
+            return canKeepOldFiles;
         } catch (const NoSpaceException&) {
             return false;
         }

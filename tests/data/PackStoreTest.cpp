@@ -128,6 +128,10 @@ TEST(PackStore, IgnoresInvalidEntriesOfAnIndex) {
         index.Add(entry);
     Files::Replace(folder / "cars.idx", index.Bytes());
     Files::Replace(folder / "ui.idx", "KQPK1");
+    ByteBuffer otherFormat = index.Bytes();
+    otherFormat[4] = '2';
+    Files::Replace(folder / "xref.pak", std::string(120, 'a'));
+    Files::Replace(folder / "xref.idx", otherFormat);
     Files::Replace(folder / "glass.pak", "bytes without an index");
     // A start that does not write off the lost files must not hide them from the next one.
     PackIndexWriter cutShort(2, 0);
@@ -140,6 +144,7 @@ TEST(PackStore, IgnoresInvalidEntriesOfAnIndex) {
         PackStore store(folder.Path);
         EXPECT_EQ(store.Names("cars"), std::vector<std::string>{"cars/good"});
         EXPECT_FALSE(store.AnyGroup("ui"));
+        EXPECT_FALSE(store.AnyGroup("xref"));
         EXPECT_TRUE(store.HasLostFiles());
         EXPECT_THROW(store.Write("glass/new", Content("glass", 1)), IoException);
         store.WriteOffLostFiles();
@@ -456,6 +461,37 @@ TEST(PackStore, ReturnsTheRightFilesAfterACompactionWithAFalseError) {
     for (const char* name : {"cars/a", "cars/b"}) EXPECT_EQ(Read(again, name), Content(name, 1));
 }
 
+TEST(PackStore, ForgetsOnlyTheFilesThatTheDiskMayHaveLost) {
+    const TempFolder folder;
+    PackStore store(folder.Path);
+    for (const char* name : {"cars/a", "ui/a"}) store.Write(name, Content(name, 1));
+    store.Flush();
+    store.Write("cars/b", Content("cars/b", 1));
+    DiskFaults::FailPackSyncs(1);
+    EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
+    store.Write("ui/b", Content("ui/b", 1));
+    store.ForgetUnsafeFiles();
+    EXPECT_FALSE(store.Has("cars/b"));
+    for (const char* name : {"cars/a", "ui/a", "ui/b"}) EXPECT_EQ(Read(store, name), Content(name, 1));
+    store.Write("cars/b", Content("cars/b", 2));
+    EXPECT_TRUE(store.Flush().empty());
+    EXPECT_EQ(Read(PackStore(folder.Path), "cars/b"), Content("cars/b", 2));
+}
+
+TEST(PackStore, CanUseADamagedPackAgainAfterItsReplacement) {
+    const TempFolder folder;
+    Files::Replace(folder / "cars.pak", "bytes without an index");
+    PackStore store(folder.Path);
+    EXPECT_FALSE(store.CanWriteTo("cars"));
+    Files::Replace(folder / "new", "12345");
+    PackIndexWriter index(1, 0);
+    index.Add({"cars/a", 0, 5});
+    store.InstallPack("cars", folder / "new", index.Bytes());
+    EXPECT_FALSE(store.HasLostFiles());
+    EXPECT_TRUE(store.CanWriteTo("cars"));
+    EXPECT_EQ(store.SizeOf("cars/a"), 5);
+}
+
 TEST(PackStore, DoesNotCompactAPackThatTheDiskFailedToSync) {
     const TempFolder folder;
     MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
@@ -479,6 +515,7 @@ TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
     const Testing::CaughtLog log;
     EXPECT_EQ(store.Compact(), 0);
     EXPECT_EQ(log.Last(), "pak: compact cars: pack cars cut short at cars/b");
+    EXPECT_TRUE(store.HasLostFiles());
     EXPECT_EQ(Files::NamesIn(folder.Path), (std::vector<std::string>{"cars.idx", "cars.pak"}));
     EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", 1));
     // A new index would hide from later starts that a file is lost.

@@ -84,7 +84,8 @@ struct PhoneDiary : testing::Test {
 
 // The order in which files are downloaded depends on threads, unless they differ in their DataBundles::Order.
 TEST_F(PhoneDiary, WithoutACdn) {
-    ChangeCity({{"code/old.dll", 10}, {"field/tex/b.png", 10}, {"field/kr/3.kqf", 10}});
+    ChangeCity(
+        {{"code/old.dll", 10}, {"field/tex/a.png", 10}, {"field/tex/b.png", 10}, {"field/kr/3.kqf", 10}});
     Start("First download");
     Start("Start without changes");
 

@@ -33,7 +33,9 @@ struct SilentPhone {
         Server.ChangeResponses([this](const std::string& path, DataServer::Response& response) {
             std::unique_lock lock(Mutex);
             Changed.wait(lock, [&] { return SilentAt.empty() || path.find(SilentAt) == path.npos; });
-            if (path.find("missing") != path.npos) response.Status = 404;
+            // The server has these files, but the CDN has not.
+            if (path.starts_with("/net/") && (path.ends_with("/b.png") || path.ends_with("/ui.pak")))
+                response.Status = 404;
         });
         Platform::App::DataFolder = Folder / "data";
         Files::CreateFolders(Platform::App::DataFolder);
@@ -76,7 +78,8 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
             Platform::Frame::Run(0.05);
         };
         DataServer::FileMap city;
-        for (const char* path : {"cars.txt", "sound/a.mp3", "sound/b.mp3", "cars/a.kqm", "field/kr/1.zvt"})
+        for (const char* path :
+             {"cars.txt", "sound/a.mp3", "sound/b.mp3", "cars/a.kqm", "field/kr/1.zvt", "ui/a.png"})
             city[path] = MadeUpBytes(path, 2 << 20);
 
         DataUnpack::Start_();  // the server has no files yet
@@ -88,10 +91,10 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         phone.Expect("-1.00  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
         phone.BeSilentAt("/cars.pak");
         phone.Expect(
-            "0.50  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  2 / 4 MB  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+            "0.67  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  4 / 6 MB  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
         phone.BeSilentAt("/b.mp3");
         phone.Expect(
-            "0.80  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  8 / 10 MB  ·  2 ไฟล์  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · "
+            "0.83  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  10 / 12 MB  ·  2 ไฟล์  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · "
             "จะต่อเองอัตโนมัติ");
         closeApp();
         // The next start checks what the phone has already, but the disk does not answer.
@@ -103,12 +106,12 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
             [&] { return std::ranges::count(phone.Server.TakeRequests(), "/paks/index.txt") > 0; }));
         DiskFaults::FailLookUps(60'000);
         phone.BeSilentAt("");
-        phone.Expect("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 5 ไฟล์");
+        phone.Expect("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 6 ไฟล์");
         DiskFaults::FailLookUps(0);
         EXPECT_TRUE(Testing::RunUntil(GameData::Ready));
         closeApp();
 
-        city["sound/a.mp3"] = city["sound/missing.mp3"] = MadeUpBytes("new", 1 << 20);
+        city["sound/a.mp3"] = city["ui/b.png"] = MadeUpBytes("new", 1 << 20);
         city["cars/a.kqm"] = MadeUpBytes("new", 1 << 19);
         phone.Server.Publish(city, "version2");
         phone.BeSilentAt("/manifest2");
@@ -124,14 +127,33 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         DiskFaults::FailAllButChanges("", 0);
         phone.Expect(
             "0.60  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (1.5 / 2.5 MB)  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+        // The app waits until the disk answers, instead of downloading the file again.
+        phone.Server.TakeRequests();
+        DiskFaults::FailAllButChanges(Platform::App::DataFolder, 500);
         phone.BeSilentAt("");
         phone.Expect("1.00  อัปเดตข้อมูลเกมเสร็จสิ้น  ข้อมูล version2");
         EXPECT_TRUE(Testing::RunUntil([&isDone] { return isDone; }));
+        EXPECT_EQ(std::ranges::count(phone.Server.TakeRequests(), "/bundle"), 0);
+
+        const auto waitForEnd = [] {
+            EXPECT_TRUE(Testing::RunUntil([] { return !Platform::SceneObject::Find("DataPatch"); }));
+        };
+        DataPatch::Begin({});
+        phone.Expect("1.00  ตรวจสอบไฟล์เสร็จสิ้น  ข้อมูล version2");
+        waitForEnd();
+        phone.BeSilentAt("/manifest2");
+        DataPatch::Repair({});
+        phone.Expect("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
+        DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
+        phone.BeSilentAt("");
+        phone.Expect("0.00  กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)  0 / 7 ไฟล์");
+        DiskFaults::FailAllButChanges("", 0);
+        waitForEnd();
 
         phone.Server.Publish({}, "nothing");
         DataPatch::Begin({});
         phone.Expect("1.00  เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม  ข้อมูล nothing-");
-        EXPECT_TRUE(Testing::RunUntil([] { return !Platform::SceneObject::Find("DataPatch"); }));
+        waitForEnd();
         Testing::SetStartWords("-patchdemo -bootshot shot.png 1");
         EXPECT_TRUE(DataPatch::Wanted());
         DataPatch::Begin({});
