@@ -36,6 +36,7 @@ TEST(NeededSpace, ChecksTheDisksThatTheFilesAreWrittenTo) {
     EXPECT_FALSE(fits(800 << 20, {300 << 20}, folder.Path));
     EXPECT_TRUE(fits(901 << 20, {300 << 20}, folder.Path));
     Demo::DiskFaults::SetFreeSpace(-1);
+    for (const std::string& name : DataPak::Names("cars")) DataPak::Delete(name);
 }
 
 }  // namespace
