@@ -91,13 +91,39 @@ TEST(PackStore, KeepsTheLastVersionOfEachFile) {
         done += stream.Read(std::span(got).subspan(done, std::min(step, got.size() - done)));
     EXPECT_EQ(got, Content("a", 2, 70000));
     EXPECT_EQ(stream.Read(got), 0u);
-    stream.SetPosition(0);
-    EXPECT_EQ(stream.Read(got), 70000u);
-    EXPECT_EQ(stream.Position(), 70000);
     EXPECT_EQ(stream.Seek(-3, DataStream::From::End), 69997);
     EXPECT_EQ(stream.Seek(5, DataStream::From::Current), 70000);
     stream.SetPosition(-1);
     EXPECT_EQ(stream.Position(), 0);
+}
+
+TEST(PackStore, ReadsPartsOfAFileWithoutItsNeighbours) {
+    const TempFolder folder;
+    constexpr std::int64_t size = 70000;
+    const std::string path = "cars/" + std::string(123, 'x');  // the shortest whose length takes two bytes
+    const ByteBuffer bytes = Content("x", 1, size);
+    {
+        PackStore store(folder.Path);
+        store.Write("cars/before", Content("before", 1));
+        store.Write(path, bytes);
+        store.Write("cars/after", Content("after", 1, 2 * size));
+        store.Flush();
+    }
+    DataStream stream = *PackStore(folder.Path).Open(path);
+    struct Part {
+        std::int64_t Start, Length;
+    };
+    // The second part begins in the bytes that were read ahead for the first one, and ends after them.
+    for (const auto& [start, length] : {Part{0, 1}, Part{65000, 1000}, Part{69990, 100}, Part{1000, size}}) {
+        const std::int64_t end = std::min(start + length, size);
+        ByteBuffer got(static_cast<std::size_t>(length));
+        stream.SetPosition(start);
+        got.resize(stream.Read(got));
+        EXPECT_EQ(got, ByteBuffer(bytes.begin() + start, bytes.begin() + end)) << start;
+        EXPECT_EQ(stream.Position(), end);
+    }
+    EXPECT_EQ(stream.Seek(INT64_MIN, DataStream::From::Current), 0);
+    EXPECT_EQ(stream.Seek(INT64_MAX, DataStream::From::End), size);
 }
 
 TEST(PackStore, SavesItsIndexesOnlyFromTimeToTime) {
