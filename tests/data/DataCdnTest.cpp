@@ -31,6 +31,7 @@ TEST(DataCdn, AcceptsOnlyPlainHttpsAddresses) {
     for (const std::string& refused :
          {std::string("http://cdn.example"), std::string("https://"), std::string("https://a/?b"),
           std::string("https://a/#b"), std::string("https://me@a/"), std::string("https://a\r\nX: y"),
+          std::string("https://a:0"), std::string("https://a:65536"), std::string("https://a:b"),
           std::string("cdn.example"), "https://" + std::string(193, 'a'), std::string()})
         EXPECT_EQ(DataCdn::Clean(refused), "") << refused;
     EXPECT_NE(DataCdn::Clean("https://" + std::string(192, 'a')), "");

@@ -157,6 +157,8 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         Testing::SetStartWords("-patchdemo -bootshot shot.png 1");
         EXPECT_TRUE(DataPatch::Wanted());
         DataPatch::Begin({});
+        for (int i = 0; i < 3; ++i) Platform::Frame::Run(0.05);
+        EXPECT_EQ(Platform::Screen::TakeCapture(), "");
         phone.Expect("1.00  ตรวจสอบไฟล์เสร็จสิ้น  ข้อมูล 3f9a1c07");
         EXPECT_EQ(Platform::Screen::TakeCapture(), "shot.png");
     });
