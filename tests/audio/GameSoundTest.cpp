@@ -24,6 +24,7 @@ using namespace Platform;
 class GameSoundTest : public testing::Test {
   protected:
     GameSoundTest() {
+        _isSilent = true;
         MainThread::Claim();
         App::DataFolder = _folder / "app";
         GameData::SetRoot(_folder.Path);
