@@ -47,6 +47,8 @@ class GameSoundTest : public testing::Test {
     ~GameSoundTest() override {
         if (GameSound::Instance) Destroy(GameSound::Instance->Object());
         Frame::Run(0.1);
+        std::vector<float> rest(48000);
+        Sound::Render(rest);  // otherwise, the next test would hear the end of the sounds
         Preferences::Clear();
     }
     void Write(const std::string& path, std::string_view text) { Files::Replace(_folder / path, text); }
