@@ -10,6 +10,8 @@
 #include "base/Text.h"
 #include "platform/Frame.h"
 #include "platform/core/Thing.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
 #include "platform/device/Host.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FakeVoiceChat.h"
@@ -172,11 +174,32 @@ TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogicOrFailsAfter20Seconds) {
     Bridge::NextTokenAsk();
     Bridge::GiveToken(2, "");
     Bridge::NextTokenAsk();
-    Platform::Frame::Run(21);
+    Platform::Frame::Run(19);
+    EXPECT_EQ(Bridge::NextTokenAsk(), "");
+    EXPECT_EQ(answers.size(), 2u);
+    Platform::Frame::Run(2);
     EXPECT_EQ(Bridge::NextTokenAsk(), "");
     EXPECT_EQ(answers, (decltype(answers){{"secret", ""},
                                           {"", "voicechat app: the game server refused the token"},
                                           {"", "voicechat app: no token from the game server"}}));
+}
+
+TEST_F(VoiceChatBridgeTest, KnowsThePhone) {
+    EXPECT_EQ(Bridge::ApiVersion(), 1);
+    EXPECT_EQ(Bridge::PackageInfo(), "fake.voicechat (app 1.0, Linux)");
+    EnterPartyChannel();
+    Platform::Device::System = Platform::Device::Kind::Android;
+    EXPECT_FALSE(Bridge::Inject("talk.wav", true));
+    Platform::Device::System = Platform::Device::Kind::Computer;
+
+    Platform::App::HasSignInPackage = true;
+    NoPlatformAuth::Register();
+    EXPECT_FALSE(_services->Identity);
+    Platform::App::HasSignInPackage = false;
+    NoPlatformAuth::Register();
+    ASSERT_TRUE(_services->Identity);
+    EXPECT_FALSE(_services->Identity->PlayerId() || _services->Identity->AccessToken() ||
+                 _services->Identity->EnvironmentId());
 }
 
 // A phone on which the player has not allowed the use of the microphone yet.
@@ -359,6 +382,18 @@ TEST_F(VoiceEveningTest, IsAsRecorded) {
     });
     _chat.Errors.emplace("login", error);
     Do("the service refuses the next login", [] { Bridge::Login("p1", "One"); });
+
+    _chat.Errors.clear();
+    Do("logs in again", [] {
+        Bridge::Login("p1", "One");
+        Bridge::JoinGroup("party");
+    });
+    Do("the service logs the player out", [this] { _chat.LoggedOut(); });
+    _chat.IsSlow = true;
+    Bridge::Login("p1", "One");
+    _chat.Player.clear();
+    Do("a login ends without a player", [this] { _chat.Answer(); });
+    _chat.IsSlow = false;
 
     Bridge::Reset();
     Do("another part of the app has started the services", [] { Bridge::Start("a", "b", "c"); });
