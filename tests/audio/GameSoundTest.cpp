@@ -317,12 +317,20 @@ TEST_F(GameSoundTest, FindsEffectsWithoutAFreeWorkerThread) {
 
 TEST_F(GameSoundTest, SkipsOnlyTheDamagedEntriesOfATable) {
     Write("sound/fx.json", R"({"engine": 5, "horn": {"group": "car"}})");
+    Write("sound/bgn.json", R"({"rain"})");
     Write("sound/bgm.json",
           "{\"town\": [{\"file\": \"a.ogg\", \"title\": \"\xE9\"}], \"x\": [{\"file\": 5}], \"y\": []}");
     GameSound::Music("town");
     EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "\uFFFD"; }));
     EXPECT_FALSE(GameSound::Has("engine"));
     for (const char* file : {"sound/fx.json", "sound/bgm.json"}) EXPECT_EQ(_log.Count(file), 1);
+    EXPECT_EQ(_log.Count("sound: sound/bgn.json: a name of the table has no value"), 1);
+}
+
+TEST_F(GameSoundTest, SaysThatThereAreNoEffects) {
+    Files::Delete(_folder / "sound/fx.json");
+    GameSound::Fx("engine", {}, 1);
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("GameSound: no sound/fx.json in the game data") == 1; }));
 }
 
 }  // namespace

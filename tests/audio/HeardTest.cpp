@@ -71,15 +71,17 @@ class HeardTest : public testing::Test {
             "ef_mi_door_open": {"group": "car", "stages": [{"files": ["door.ogg"]}]},
             "ef_mi_door_close": {"group": "car", "stages": [{"files": ["missing.ogg"]}]},
             "engine": {"group": "car", "stages": [{"files": ["start.ogg"]}, {"files": ["idle.ogg"], "loop": true}]}})");
-        _camera->Object()->SetPosition({100, 2, 50});
-        Camera::SetMain(_camera);
+        _camera->SetPosition({100, 2, 50});
+        Camera::SetMain(_camera->Add<Camera>());
+        Listener::SetVolume(0.1f);  // GameSound sets this to 1, and ends the pause
+        Listener::SetPaused(true);
         _speech.SetSource(std::make_shared<SteadyVoice>());
         _speech.Transmit = true;
     }
     ~HeardTest() override {
         Destroy(GameSound::Instance->Object());
         Destroy(Listener::Find()->Object());
-        Destroy(_camera->Object());
+        Destroy(_camera);
         Listener::SetPaused(false);
         std::vector<float> rest(static_cast<std::size_t>(2 * 48000 * LongTime));
         Sound::Render(rest);  // otherwise, the next test would hear the end of the effects
@@ -147,7 +149,7 @@ class HeardTest : public testing::Test {
     }
 
     const Testing::TempFolder _folder;
-    const Ref<Camera> _camera = SceneObject::Create("camera")->Add<Camera>();
+    const Ref<SceneObject> _camera = SceneObject::Create("camera");
     VoiceSender _speech{24000, 3};
 };
 
@@ -188,12 +190,13 @@ TEST_F(HeardTest, PlaysADriveAsRecorded) {
     Hear("the friend is turned down", 4);
     Listener::SetVolume(0.5f);
     Hear("everything is turned down", 4);
+    Scenes::Load(Scenes::Add([] {}));
+    Hear("in the next scene, there is neither horn nor door", 2);
     speech->SpeakerOn = false;
-    Hear("without speech", 3);
+    Hear("without speech", 1);
     Listener::SetPaused(true);
     Hear("in a pause", 0);
     speech->Close();
-    Destroy(car);
     Text += "the log\n";
     for (const std::string& line : Log.Lines())
         if (line.starts_with("sound: ")) Text += "    " + line + "\n";

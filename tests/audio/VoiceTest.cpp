@@ -304,6 +304,7 @@ TEST_F(VoiceTalkerTest, ReplacesMissingFramesAndSkipsSuperfluousOnes) {
     EXPECT_EQ(Play(3), 3);  // 7, 8, 9
     Push(8);                // only a little late, so playing goes back to it
     EXPECT_EQ(_talker.Slips, 1);
+    EXPECT_EQ(_talker.Depth(), 6);
     Push(4);
     EXPECT_EQ(_talker.Late, 1);
     const auto received = _talker.Received.load();
@@ -315,6 +316,42 @@ TEST_F(VoiceTalkerTest, ReplacesMissingFramesAndSkipsSuperfluousOnes) {
     Push(1000);  // so far from the others that the sender must have restarted
     EXPECT_EQ(_talker.Depth(), 1);
     EXPECT_EQ(Play(1), 0);
+}
+
+TEST_F(VoiceTalkerTest, ReplacesTwoFramesInEachPauseOfTheNetwork) {
+    PushAll({0, 1, 2});
+    EXPECT_EQ(Play(4), 4);  // the last one is a replacement
+    PushAll({4});
+    EXPECT_EQ(Play(5), 3);
+    EXPECT_EQ(_talker.Concealed, 3);
+    Push(50, 1);  // the player speaks again
+    PushAll({51, 52});
+    EXPECT_EQ(Play(9), 5);
+}
+
+TEST_F(VoiceTalkerTest, SoundsTheSameHoweverMuchTheDeviceAsksForAtOnce) {
+    for (const int rate : {44100, 96000}) {
+        Platform::Sound::Output.Rate = rate;
+        const auto play = [this](const std::vector<std::size_t>& blocks) {
+            const auto output = VoiceOutput::Create();
+            for (std::uint16_t seq = 0; seq < 9; ++seq) {
+                const VoiceFrame& frame = _frames[seq];
+                output->Talker(7, true)->Push(seq, 0, 0, frame.Data, 0, frame.Length);
+            }
+            std::vector<float> all(3000);
+            std::span<float> rest = all;
+            for (const std::size_t size : blocks) {
+                output->Fill(rest.first(size), 1);
+                rest = rest.subspan(size);
+            }
+            output->Close();
+            Frame::Run(0.1);
+            return all;
+        };
+        const auto once = play({3000}), often = play({1, 2, 997, 1000, 500, 500});
+        for (std::size_t i = 0; i < once.size(); ++i) ASSERT_NEAR(once[i], often[i], 1e-5f) << i;
+    }
+    Platform::Sound::Output = {};
 }
 
 TEST_F(VoiceTalkerTest, IsHeardAndRecordedAtAnySampleRateOfTheDevice) {
