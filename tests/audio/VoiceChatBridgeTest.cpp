@@ -6,6 +6,10 @@
 
 #include <algorithm>
 #include <climits>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
 
 #include "base/Text.h"
 #include "platform/Frame.h"
@@ -314,7 +318,7 @@ TEST_F(VoiceEveningTest, IsAsRecorded) {
         Bridge::JoinGroup("party");
         Bridge::JoinGroup("");
     });
-    const auto self = Join("p1", "One");
+    Join("p1", "One");
     const auto friendly = Join("p2", "Two");
     Do("mutes a stranger", [] { Bridge::SetLocalMutes("party\tp3\nparty\tp1"); });
     const auto stranger = Join("p3", "Three");
