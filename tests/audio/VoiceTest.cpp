@@ -215,6 +215,8 @@ TEST(VoiceSender, UsesBuffersAgainAndDropsItsFramesAtTheEnd) {
 class VoiceTalkerTest : public testing::Test {
   protected:
     VoiceTalkerTest() {
+        Platform::MainThread::Claim();
+        Frame::Run(0.1);  // from now on, time only passes in Frame::Run
         std::vector<int> levels;
         for (int i = 0; i < 30; ++i) levels.push_back(i % 2 ? 4000 : -4000);
         VoiceSender sender(24000, 3);
