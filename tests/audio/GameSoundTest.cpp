@@ -202,7 +202,7 @@ TEST_F(GameSoundTest, PlaysTheNextThePreviousOrASingleSong) {
     for (const char* song : {"town/c", "town/d", "alone/a"})
         Files::Replace(_folder / "sound/bgm/" + song + ".ogg", Testing::OggTone(0.2));
     Write("sound/bgm.json",
-          R"({"town": [{"file": "a.ogg", "title": "A", "singer": "Ann"}, {"file": "c.ogg", "title": "C \"}"},
+          R"({"town": [{"file": "a.ogg", "title": "A", "singer": "Ann"}, {"file": "c.ogg", "title": "C \"]"},
                        {"file": "d.ogg", "title": "D"}],
               "alone": [{"file": "a.ogg", "title": "alone"}]})");
     Random::SetSource([] { return ~0u; });  // shuffling does not change the order then
@@ -216,9 +216,9 @@ TEST_F(GameSoundTest, PlaysTheNextThePreviousOrASingleSong) {
     };
     const auto nothing = [] {};
     EXPECT_EQ(songAfter([] { GameSound::Music("town"); }), "AAnn");
-    EXPECT_EQ(songAfter(GameSound::SkipNext), "C \"}");
+    EXPECT_EQ(songAfter(GameSound::SkipNext), "C \"]");
     EXPECT_EQ(songAfter(nothing), "D");  // at the end of the song
-    EXPECT_EQ(songAfter(GameSound::SkipBack), "C \"}");
+    EXPECT_EQ(songAfter(GameSound::SkipBack), "C \"]");
     EXPECT_EQ(songAfter(GameSound::SkipBack), "AAnn");
     auto before = starts();
     GameSound::SkipBack();     // there is no earlier song
@@ -232,7 +232,7 @@ TEST_F(GameSoundTest, PlaysTheNextThePreviousOrASingleSong) {
     EXPECT_EQ(songAfter(nothing), "D");
     EXPECT_EQ(songAfter(GameSound::SkipNext), "D");
     GameSound::StopMusic();
-    EXPECT_EQ(songAfter([] { GameSound::PlayOne("town", "unknown.ogg"); }), "C \"}");
+    EXPECT_EQ(songAfter([] { GameSound::PlayOne("town", "unknown.ogg"); }), "C \"]");
     EXPECT_EQ(songAfter([] { GameSound::Music("alone"); }), "alone");
     EXPECT_FALSE(GameSound::CanSkip());
     App::HasFocus = false;  // the next song waits until the player returns

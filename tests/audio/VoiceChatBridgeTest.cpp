@@ -388,11 +388,14 @@ TEST_F(VoiceEveningTest, IsAsRecorded) {
     Do("the service refuses the next login", [] { Bridge::Login("p1", "One"); });
 
     _chat.Errors.clear();
-    Do("logs in again", [] {
+    const auto loginAndJoin = [] {
         Bridge::Login("p1", "One");
         Bridge::JoinGroup("party");
-    });
+    };
+    Do("logs in again", loginAndJoin);
     Do("the service logs the player out", [this] { _chat.LoggedOut(); });
+    Do("logs in again", loginAndJoin);
+    Do("the connection is lost for good", [this] { _chat.RecoveryFailed(); });
     _chat.IsSlow = true;
     Bridge::Login("p1", "One");
     _chat.Player.clear();

@@ -176,6 +176,9 @@ TEST(VoiceSender, SendsSpeechAndTheFirstMomentsAfterItButNoSilence) {
     EXPECT_EQ(frames[16].Sample, 22u * 320);
     EXPECT_EQ(frames[16].CapturedTicks, 22);
     EXPECT_EQ(sender.Frames, 17);
+    EXPECT_EQ(sender.PayloadBytes,
+              std::accumulate(frames.begin(), frames.end(), std::int64_t{0},
+                              [](std::int64_t sum, const VoiceFrame& frame) { return sum + frame.Length; }));
     EXPECT_TRUE(sender.Speaking);
     EXPECT_NEAR(sender.Level, 3000 / 32768.0, 1e-6);
     sender.Transmit = false;
@@ -199,6 +202,7 @@ TEST(VoiceSender, UsesBuffersAgainAndDropsItsFramesAtTheEnd) {
     ASSERT_TRUE(sender.TryTake(frame));
     const std::uint8_t* const buffer = frame.Data.data();
     sender.Recycle(std::move(frame));
+    const ByteBuffer other(VoiceFrame::MaxLength);  // would get the memory if the sender had freed it
     sender.Pump();
     bool isUsedAgain = false;
     while (sender.TryTake(frame)) isUsedAgain |= frame.Data.data() == buffer;
@@ -280,7 +284,7 @@ TEST_F(VoiceTalkerTest, ReplacesALostFrameByItsCopyInTheNextOneAndADamagedOneByS
     const std::uint8_t damaged[] = {0xFF, 0xFF, 0xFF};
     _talker.Push(5, 5, 0, damaged, 0, 3);
     Platform::VoiceDecoder decoder;
-    for (int seq = 0; seq < 7; ++seq) {
+    for (int seq = 0; seq < 9; ++seq) {  // no more packets arrive after the seventh
         SCOPED_TRACE(seq);
         std::array<float, VoiceInfo::PlayFrame> expected{}, heard{};
         const auto packet = [&](int number) {
@@ -289,6 +293,8 @@ TEST_F(VoiceTalkerTest, ReplacesALostFrameByItsCopyInTheNextOneAndADamagedOneByS
         };
         if (seq == 3)
             decoder.DecodeLost(packet(4), expected);
+        else if (seq > 6)
+            decoder.Conceal(expected);
         else if (seq != 5)
             decoder.Decode(packet(seq), expected);
         _talker.Mix(heard, 0, 1);
