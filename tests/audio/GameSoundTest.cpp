@@ -24,6 +24,7 @@ using namespace Platform;
 class GameSoundTest : public testing::Test {
   protected:
     GameSoundTest() {
+        _isSilent = true;
         MainThread::Claim();
         App::DataFolder = _folder / "app";
         GameData::SetRoot(_folder.Path);
@@ -46,6 +47,8 @@ class GameSoundTest : public testing::Test {
     ~GameSoundTest() override {
         if (GameSound::Instance) Destroy(GameSound::Instance->Object());
         Frame::Run(0.1);
+        std::vector<float> rest(48000);
+        Sound::Render(rest);  // otherwise, the next test would hear the end of the sounds
         Preferences::Clear();
     }
     void Write(const std::string& path, std::string_view text) { Files::Replace(_folder / path, text); }
@@ -194,6 +197,53 @@ TEST_F(GameSoundTest, ContinuesAfterARestartWithTheSongsThatWereNotPlayed) {
     EXPECT_EQ(Preferences::Text("bgmdeck_town", ""), "0");
 }
 
+TEST_F(GameSoundTest, PlaysTheNextThePreviousOrASingleSong) {
+    Files::CreateFolders(_folder / "sound/bgm/alone");
+    for (const char* song : {"town/c", "town/d", "alone/a"})
+        Files::Replace(_folder / "sound/bgm/" + song + ".ogg", Testing::OggTone(0.2));
+    Write("sound/bgm.json",
+          R"({"town": [{"file": "a.ogg", "title": "A", "singer": "Ann"}, {"file": "c.ogg", "title": "C \"]"},
+                       {"file": "d.ogg", "title": "D"}],
+              "alone": [{"file": "a.ogg", "title": "alone"}]})");
+    Random::SetSource([] { return ~0u; });  // shuffling does not change the order then
+    const auto starts = [this] { return _log.Count("sound: music"); };
+    // Returns the title and the singer of the song that begins after the action.
+    const auto songAfter = [&starts](const auto& action) {
+        const auto before = starts();
+        action();
+        EXPECT_TRUE(RunUntil([&] { return starts() > before; }));
+        return GameSound::NowTitle + GameSound::NowSinger;
+    };
+    const auto nothing = [] {};
+    EXPECT_EQ(songAfter([] { GameSound::Music("town"); }), "AAnn");
+    EXPECT_EQ(songAfter(GameSound::SkipNext), "C \"]");
+    EXPECT_EQ(songAfter(nothing), "D");  // at the end of the song
+    EXPECT_EQ(songAfter(GameSound::SkipBack), "C \"]");
+    EXPECT_EQ(songAfter(GameSound::SkipBack), "AAnn");
+    auto before = starts();
+    GameSound::SkipBack();     // there is no earlier song
+    GameSound::Music("town");  // is playing already
+    EXPECT_EQ(starts(), before);
+    EXPECT_EQ(songAfter(nothing), "AAnn");  // all songs were played, so they begin anew
+    EXPECT_EQ(songAfter([] { GameSound::PlayOne("town", "d.ogg"); }), "D");
+    before = starts();
+    GameSound::PlayOne("town", "d.ogg");
+    EXPECT_EQ(starts(), before);
+    EXPECT_EQ(songAfter(nothing), "D");
+    EXPECT_EQ(songAfter(GameSound::SkipNext), "D");
+    GameSound::StopMusic();
+    EXPECT_EQ(songAfter([] { GameSound::PlayOne("town", "unknown.ogg"); }), "C \"]");
+    EXPECT_EQ(songAfter([] { GameSound::Music("alone"); }), "alone");
+    EXPECT_FALSE(GameSound::CanSkip());
+    App::HasFocus = false;  // the next song waits until the player returns
+    before = starts();
+    int frames = 0;
+    RunUntil([&frames] { return ++frames == 10; });
+    EXPECT_EQ(starts(), before);
+    EXPECT_EQ(songAfter([] { App::HasFocus = true; }), "alone");
+    Random::SetSource({});
+}
+
 TEST_F(GameSoundTest, PlaysAnEffectInStagesAndFadesItOut) {
     EXPECT_TRUE(GameSound::Has("Engine"));
     EXPECT_EQ(GameSound::Begin("horn", GameSound::Instance->Object(), 1), nullptr);
@@ -210,6 +260,30 @@ TEST_F(GameSoundTest, PlaysAnEffectInStagesAndFadesItOut) {
     EXPECT_LT(loop->Src->Volume, 0.3f);
     EXPECT_TRUE(RunUntil([&] { return !loop->Src; }));
     EXPECT_TRUE(car);
+    Destroy(car);
+}
+
+TEST_F(GameSoundTest, PlaysOnlyTheStagesBeforeTheEnd) {
+    Write("sound/fx.json", R"({
+        "idle": {"group": "car", "stages": [{}, {"files": ["gone.ogg"]}, {"files": ["idle.ogg"], "repeat": true}]},
+        "once": {"group": "car", "stages": [{"files": ["start.ogg"]}, {"files": ["idle.ogg"], "idx": 0}]},
+        "end": {"group": "car", "stages": [{"files": ["idle.ogg"], "fadeout": 1}]}})");
+    const auto car = SceneObject::Create("car");
+    const auto idle = GameSound::Begin("idle", car, 1);
+    EXPECT_TRUE(RunUntil([&] { return idle->Src->IsPlaying(); }));
+    EXPECT_TRUE(idle->Src->Loops);
+    GameSound::End(idle);
+    GameSound::End(idle);
+    EXPECT_FALSE(idle->Src);  // immediately, because the effect has no time for fading out
+
+    const auto once = GameSound::Begin("once", car, 1);
+    const auto end = GameSound::Begin("end", car, 1);
+    EXPECT_TRUE(RunUntil([&] { return once->Src->IsPlaying(); }));
+    EXPECT_TRUE(RunUntil([&] { return !once->Src->IsPlaying(); }));
+    EXPECT_TRUE(RunUntil([] { return _isSilent; }));
+    EXPECT_EQ(once->Src->Clip->Name, "sound/fx/car/start.ogg");
+    EXPECT_TRUE(once->Playing());  // until the game logic ends it
+    EXPECT_FALSE(end->Src->Clip);
     Destroy(car);
 }
 
@@ -243,12 +317,20 @@ TEST_F(GameSoundTest, FindsEffectsWithoutAFreeWorkerThread) {
 
 TEST_F(GameSoundTest, SkipsOnlyTheDamagedEntriesOfATable) {
     Write("sound/fx.json", R"({"engine": 5, "horn": {"group": "car"}})");
+    Write("sound/bgn.json", R"({"rain"})");
     Write("sound/bgm.json",
           "{\"town\": [{\"file\": \"a.ogg\", \"title\": \"\xE9\"}], \"x\": [{\"file\": 5}], \"y\": []}");
     GameSound::Music("town");
     EXPECT_TRUE(RunUntil([] { return GameSound::NowTitle == "\uFFFD"; }));
     EXPECT_FALSE(GameSound::Has("engine"));
     for (const char* file : {"sound/fx.json", "sound/bgm.json"}) EXPECT_EQ(_log.Count(file), 1);
+    EXPECT_EQ(_log.Count("sound: sound/bgn.json: a name of the table has no value"), 1);
+}
+
+TEST_F(GameSoundTest, SaysThatThereAreNoEffects) {
+    Files::Delete(_folder / "sound/fx.json");
+    GameSound::Fx("engine", {}, 1);
+    EXPECT_TRUE(RunUntil([this] { return _log.Count("GameSound: no sound/fx.json in the game data") == 1; }));
 }
 
 }  // namespace

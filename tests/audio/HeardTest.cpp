@@ -18,9 +18,12 @@
 #include "platform/Frame.h"
 #include "platform/device/App.h"
 #include "platform/device/Preferences.h"
+#include "platform/drawing/Camera.h"
 #include "standins/files/SoundFiles.h"
 #include "standins/files/TempFolder.h"
+#include "tests/support/CaughtLog.h"
 #include "tests/support/Recorded.h"
+#include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
 namespace {
@@ -31,7 +34,8 @@ using namespace VoiceCore;
 // The tones that can be heard, by their pitch in Hz.
 const std::map<int, const char*> tones = {
     {400, "song"},    {600, "speech"}, {900, "rain"},  {1200, "engine starts"},
-    {1500, "engine"}, {2000, "horn"},  {2500, "bell"}, {3000, "engine, twice as fast"}};
+    {1500, "engine"}, {2000, "horn"},  {2500, "bell"}, {3000, "engine, twice as fast"},
+    {3600, "door"}};
 
 // A person who says "aah" without end.
 class SteadyVoice final : public ClockSource {
@@ -53,44 +57,59 @@ class HeardTest : public testing::Test {
         MainThread::Claim();
         App::DataFolder = _folder / "app";
         GameData::SetRoot(_folder.Path);
-        constexpr double longTime = 60;
-        Write("bgm/town/song.ogg", Testing::OggTone(longTime, 400));
-        Write("bgn/rain.ogg", Testing::OggTone(longTime, 900));
-        Write("fx/car/start.ogg", Testing::OggTone(0.5, 1200));
+        Write("bgm/town/song.ogg", Testing::OggTone(LongTime, 400));
+        Write("bgn/rain.ogg", Testing::OggTone(LongTime, 900));
+        Write("fx/car/start.ogg", Testing::OggTone(0.6, 1200));
         Write("fx/car/idle.ogg", Testing::OggTone(1, 1500));
-        Write("fx/car/horn.ogg", Testing::OggTone(longTime, 2000));
-        Write("fx/car/bell.ogg", Testing::OggTone(longTime, 2500));
-        Write("bgm.json", R"({"town": [{"file": "song.ogg"}]})");
+        Write("fx/car/horn.ogg", Testing::OggTone(LongTime, 2000));
+        Write("fx/car/bell.ogg", Testing::OggTone(LongTime, 2500));
+        Write("fx/car/door.ogg", Testing::OggTone(LongTime, 3600));
+        Write("bgm.json", R"({"town": [{"file": "song.ogg", "title": "Song", "singer": "Singer"}]})");
         Write("bgn.json", R"({"rain": ["rain.ogg"]})");
         Write("fx.json", R"({"horn": {"group": "car", "stages": [{"files": ["horn.ogg"]}]},
             "bell": {"group": "car", "stages": [{"files": ["bell.ogg"]}]},
+            "ef_mi_door_open": {"group": "car", "stages": [{"files": ["door.ogg"]}]},
+            "ef_mi_door_close": {"group": "car", "stages": [{"files": ["missing.ogg"]}]},
             "engine": {"group": "car", "stages": [{"files": ["start.ogg"]}, {"files": ["idle.ogg"], "loop": true}]}})");
+        _camera->SetPosition({100, 2, 50});
+        Camera::SetMain(_camera->Add<Camera>());
+        Listener::SetVolume(0.1f);  // GameSound sets this to 1, and ends the pause
+        Listener::SetPaused(true);
         _speech.SetSource(std::make_shared<SteadyVoice>());
         _speech.Transmit = true;
     }
     ~HeardTest() override {
         Destroy(GameSound::Instance->Object());
         Destroy(Listener::Find()->Object());
+        Destroy(_camera);
+        Listener::SetPaused(false);
+        std::vector<float> rest(static_cast<std::size_t>(2 * 48000 * LongTime));
+        Sound::Render(rest);  // otherwise, the next test would hear the end of the effects
         Frame::Run(0.1);
         Preferences::Clear();
     }
 
-    // Adds what is heard as soon as the sound is steady and contains this number of tones. Files are loaded
-    // in the background, so this takes a different number of frames each time.
+    // Adds what is heard as soon as the sound is steady and contains this number of tones. Other threads read
+    // the files, so the pauses get longer and longer until they have caught up.
     void Hear(const char* moment, int count) {
         std::string last;
-        for (int steadyFrames = 0, frames = 0; steadyFrames < 10 && frames < 2000; ++frames) {
+        std::chrono::milliseconds pause(1);
+        for (int steadyFrames = 0; steadyFrames < 3 && pause < std::chrono::seconds(4);) {
             const std::string now = HearFrame();
-            const bool isSteady = now == last && std::ranges::count(now, '\n') == count;
+            const bool isComplete = std::ranges::count(now, '\n') == count;
+            const bool isSteady = isComplete && Testing::Differences(last, now, Tolerance).empty();
             steadyFrames = isSteady ? steadyFrames + 1 : 0;
             last = now;
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            if (!isComplete) std::this_thread::sleep_for(pause *= 2);
         }
         Text += moment + ("\n" + last);
     }
 
+    static constexpr double LongTime = 20;  // the length of most sounds in seconds
+    static constexpr double Tolerance = 2;  // in percent
     std::string Text = "Volumes at the left and the right ear, in percent of a file's own volume\n";
     std::shared_ptr<VoiceTalker> Friend;
+    const Testing::CaughtLog Log;
 
   private:
     void Write(const std::string& file, std::span<const std::uint8_t> bytes) const {
@@ -130,48 +149,58 @@ class HeardTest : public testing::Test {
     }
 
     const Testing::TempFolder _folder;
+    const Ref<SceneObject> _camera = SceneObject::Create("camera");
     VoiceSender _speech{24000, 3};
 };
 
 TEST_F(HeardTest, PlaysADriveAsRecorded) {
-    GameSound::Ensure();
+    // Load the effects first, so that they start at once later.
+    for (const char* name : {"engine", "bell", "horn", "ef_mi_door_open", "ef_mi_door_close"})
+        GameSound::Fx(name, {}, 0);
+    ASSERT_TRUE(Testing::RunUntil([] { return GameSound::Instance->ClipCount() == 5; }));
     GameSound::MusicVolume = 0.6f;
     GameSound::AmbienceVolume = 0.3f;
     GameSound::FxVolume = 0.8f;
-    GameSound::Music("town");
-    GameSound::Ambience("rain");
-    Hear("music and rain", 2);
-
-    GameSound::MusicVolume = 0.2f;
     const auto car = SceneObject::Create("car");
     const auto engine = GameSound::Begin("engine", car, 0.5f);
-    Hear("with less music, the engine runs", 3);
+    Hear("the engine starts", 1);
+    Hear("it runs", 1);
+    GameSound::Music("town");
+    GameSound::Ambience("rain");
+    Hear("with music and rain", 3);
+    GameSound::MusicVolume = 0.2f;
+    GameSound::AmbienceVolume = 0.4f;
     engine->SetPitch(2);
     engine->SetVolume(0.25f);
-    Hear("it turns faster, but sounds quieter", 3);
+    Hear("less music, more rain, and the engine turns faster, but sounds quieter", 3);
     GameSound::End(engine);
     GameSound::Ambience({});
     GameSound::Fx("bell", {}, 0.5f);
-    GameSound::Fx("horn", Vec3{3, 0, 4}, 1);
-    Hear("without engine and rain, a bell everywhere, and a horn 5 m away at the front right", 3);
-    Listener::Find()->Object()->SetRotation(Quat::AngleAxis(90, Vec3::Up()));
-    Hear("after a turn to the right, the horn is at the front left", 3);
+    GameSound::Fx("horn", Vec3{103, 2, 54}, 1);
+    GameSound::Fx("ef_mi_door_open", Vec3{98, 2, 50}, 1);
+    Hear("a bell everywhere, a horn 5 m away at the front right, a door 2 m away on the left", 4);
+    Camera::Main()->Object()->SetRotation(Quat::AngleAxis(90, Vec3::Up()));
+    Hear("after a turn to the right, the horn is at the front left, and the door behind", 4);
 
     GameSound::StopMusic();
     const auto speech = VoiceOutput::Create();
     Friend = speech->Talker(7, true);
-    Hear("a friend speaks", 3);
+    Hear("a friend speaks", 4);
     Friend->Volume = 0.5f;
-    Hear("the friend is turned down", 3);
+    Hear("the friend is turned down", 4);
     Listener::SetVolume(0.5f);
-    Hear("everything is turned down", 3);
+    Hear("everything is turned down", 4);
+    Scenes::Load(Scenes::Add([] {}));
+    Hear("in the next scene, there is neither horn nor door", 2);
     speech->SpeakerOn = false;
-    Hear("without speech", 2);
+    Hear("without speech", 1);
     Listener::SetPaused(true);
     Hear("in a pause", 0);
     speech->Close();
-    Destroy(car);
-    EXPECT_TRUE(Testing::IsAsRecorded("audio/Drive.txt", Text, 2));
+    Text += "the log\n";
+    for (const std::string& line : Log.Lines())
+        if (line.starts_with("sound: ")) Text += "    " + line + "\n";
+    EXPECT_TRUE(Testing::IsAsRecorded("audio/Drive.txt", Text, Tolerance));
 }
 
 }  // namespace

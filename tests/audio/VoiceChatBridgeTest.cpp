@@ -1,14 +1,25 @@
 // Tests the voice-chat bridge with a fake service, which records all calls.
 #include "audio/voice/VoiceChatBridge.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <climits>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
 
+#include "base/Text.h"
 #include "platform/Frame.h"
 #include "platform/core/Thing.h"
+#include "platform/device/App.h"
+#include "platform/device/Device.h"
+#include "platform/device/Host.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FakeVoiceChat.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::VoiceCore {
 namespace {
@@ -35,7 +46,7 @@ class VoiceChatBridgeTest : public testing::Test {
 
     std::shared_ptr<Testing::FakeServices> _services = std::make_shared<Testing::FakeServices>();
     Testing::FakeVoiceChat& _chat = *_services->Client;
-    const Testing::CaughtLog _log;
+    Testing::CaughtLog _log;
 };
 
 TEST_F(VoiceChatBridgeTest, ReportsErrorsOfTheServiceAndCanTryAgain) {
@@ -167,11 +178,233 @@ TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogicOrFailsAfter20Seconds) {
     Bridge::NextTokenAsk();
     Bridge::GiveToken(2, "");
     Bridge::NextTokenAsk();
-    Platform::Frame::Run(21);
+    Platform::Frame::Run(19);
+    EXPECT_EQ(Bridge::NextTokenAsk(), "");
+    EXPECT_EQ(answers.size(), 2u);
+    Platform::Frame::Run(2);
     EXPECT_EQ(Bridge::NextTokenAsk(), "");
     EXPECT_EQ(answers, (decltype(answers){{"secret", ""},
                                           {"", "voicechat app: the game server refused the token"},
                                           {"", "voicechat app: no token from the game server"}}));
+}
+
+TEST_F(VoiceChatBridgeTest, KnowsThePhone) {
+    EXPECT_EQ(Bridge::ApiVersion(), 1);
+    EXPECT_EQ(Bridge::PackageInfo(), "fake.voicechat (app 1.0, Linux)");
+    EnterPartyChannel();
+    Platform::Device::System = Platform::Device::Kind::Android;
+    EXPECT_FALSE(Bridge::Inject("talk.wav", true));
+    Platform::Device::System = Platform::Device::Kind::Computer;
+
+    Platform::App::HasSignInPackage = true;
+    NoPlatformAuth::Register();
+    EXPECT_FALSE(_services->Identity);
+    Platform::App::HasSignInPackage = false;
+    NoPlatformAuth::Register();
+    ASSERT_TRUE(_services->Identity);
+    EXPECT_FALSE(_services->Identity->PlayerId() || _services->Identity->AccessToken() ||
+                 _services->Identity->EnvironmentId());
+}
+
+// A phone on which the player has not allowed the use of the microphone yet.
+struct PhoneWithMicrophone final : Platform::Host {
+    bool MayRecord() override { return IsAllowed; }
+    void AskToRecord(std::function<void(Platform::Permission)> answer) override {
+        Answer = std::move(answer);
+    }
+    static inline bool IsAllowed;
+    static inline std::function<void(Platform::Permission)> Answer;
+};
+
+// A recorded evening of voice chat. For each step, the text contains what the service is told, what is
+// logged, and what the game logic can read afterwards, as far as that has changed.
+class VoiceEveningTest : public VoiceChatBridgeTest {
+  protected:
+    VoiceEveningTest() {
+        PhoneWithMicrophone::IsAllowed = false;
+        Platform::Host::Set(std::make_unique<PhoneWithMicrophone>());
+    }
+    ~VoiceEveningTest() override { Platform::Host::Set(std::make_unique<Platform::Host>()); }
+
+    void Do(const std::string& what, const std::function<void()>& action) {
+        const int serial = Bridge::Serial();
+        _log.Take();
+        action();
+        Text += what + (Bridge::Serial() == serial ? "\n" : " (with news)\n");
+        for (const std::string& call : std::exchange(_chat.Calls, {}))
+            Text += fmt::format("    service: {}\n", Trim(call));
+        for (const std::string& line : _log.Take()) Text += "    log: " + line + "\n";
+        AddIfChanged(_lastSummary, Bridge::Describe());
+        AddIfChanged(_lastParticipants, Bridge::Participants());
+    }
+    // Does something while the service is slow, and then lets it answer.
+    void DoSlowly(const std::string& what, const std::function<void()>& action) {
+        _chat.IsSlow = true;
+        Do(what, action);
+        Do("the service answers", [this] { _chat.Answer(); });
+        _chat.IsSlow = false;
+    }
+    std::shared_ptr<FakeParticipant> Join(const std::string& id, const std::string& name) {
+        const auto player = std::make_shared<FakeParticipant>();
+        player->ChannelName = _chat.JoinedChannels.at(0).Name;
+        player->Id = id;
+        player->Name = name;
+        player->IsThisPlayer = id == _chat.Player;
+        _chat.JoinedChannels[0].Participants.push_back(player);
+        Do(name + " joins", [&] { _chat.ParticipantAdded(player); });
+        return player;
+    }
+
+    std::string Text;
+
+  private:
+    void AddIfChanged(std::string& last, std::string now) {
+        if (last == now) return;
+        last = now;
+        std::ranges::replace(now, '\t', '|');
+        for (const std::string_view line : Split(now, '\n'))
+            if (!line.empty()) Text += fmt::format("    {}\n", line);
+    }
+    std::string _lastSummary, _lastParticipants;
+};
+
+TEST_F(VoiceEveningTest, IsAsRecorded) {
+    Platform::ServicesCore::Current = nullptr;
+    Do("without the services", [] { Bridge::Start("a", "b", "c"); });
+    Platform::ServicesCore::Current = _services;
+    Do("before the start", [] {
+        Bridge::Login("p1", "One");
+        Bridge::Logout();
+        Bridge::JoinGroup("party");
+        Bridge::SelectInput("Headset");
+        Bridge::InputDevices();
+    });
+    DoSlowly("start", [] { Bridge::Start("voice.example", "city", "game"); });
+    const auto& key = _services->VoiceChatCredentials;
+    Text +=
+        fmt::format("    credentials: '{}' '{}' '{}' '{}'\n", key.Server, key.Domain, key.Issuer, key.Key);
+    DoSlowly("login", [] { Bridge::Login("p1", "One"); });
+
+    // ---- The microphone and the loudspeaker
+    using enum Platform::Permission;
+    Do("may I use the microphone?", [] {
+        Bridge::AskMic();
+        Bridge::AskMic();
+    });
+    Do("no", [] { PhoneWithMicrophone::Answer(Denied); });
+    Do("never again", [] {
+        Bridge::AskMic();
+        PhoneWithMicrophone::Answer(DeniedPermanently);
+    });
+    Do("the player allows it in the settings of the phone", [] { PhoneWithMicrophone::IsAllowed = true; });
+    _chat.Microphones = {"Phone", "Headset"};
+    _chat.ActiveMicrophone = "";
+    Do("chooses the headset", [] {
+        EXPECT_EQ(Bridge::InputDevices(), "Phone;Headset;=-");
+        EXPECT_TRUE(Bridge::SelectInput("Headset"));
+        EXPECT_FALSE(Bridge::SelectInput("Radio"));
+    });
+    for (int i = 0; i < 2; ++i)
+        Do("sets volumes", [] {
+            Bridge::MuteInput(false);
+            Bridge::MuteOutput(true);
+            Bridge::SetVolumes(10, -20);
+            Bridge::SetVad(300, 40);
+        });
+
+    // ---- Channels and other players
+    DoSlowly("joins the party", [] {
+        Bridge::JoinGroup("party");
+        Bridge::JoinGroup("party");
+        Bridge::JoinGroup("");
+    });
+    Join("p1", "One");
+    const auto friendly = Join("p2", "Two");
+    Do("mutes a stranger", [] { Bridge::SetLocalMutes("party\tp3\nparty\tp1"); });
+    const auto stranger = Join("p3", "Three");
+    Do("the others speak", [&] {
+        friendly->Speaks = stranger->Speaks = true;
+        friendly->SpeechDetected();
+    });
+    Do("mutes the friend instead", [] { Bridge::SetLocalMutes("party\tp2\n"); });
+    Do("a friend is muted by the service", [&] { friendly->MuteChanged(); });
+    Do("the stranger leaves", [&] {
+        _chat.JoinedChannels[0].Participants.pop_back();
+        _chat.ParticipantRemoved(stranger);
+    });
+    Do("hears people on the road", [] { Bridge::JoinPositional("road", 50, 5, 1.5f, 2); });
+    Do("speaks to the party", [] { Bridge::SetTransmit(2, "party"); });
+    Do("speaks to nobody", [] { Bridge::SetTransmit(0, ""); });
+    _chat.ChannelsWithSpeech = {"party", "road"};
+    Do("speaks to all", [] { Bridge::SetTransmit(1, ""); });
+    Do("drives", [] {
+        Bridge::Set3D("road", 1, 2, 3, 4, 5, 6, 7, 8, 9);
+        Bridge::Set3D("elsewhere", 1, 2, 3, 4, 5, 6, 7, 8, 9);
+    });
+    Do("plays a file", [] { EXPECT_TRUE(Bridge::Inject("talk.wav", true)); });
+    Do("stops it", [] { EXPECT_TRUE(Bridge::Inject("talk.wav", false)); });
+
+    // ---- Events of the service
+    Do("is moved to another channel", [this] {
+        _chat.ChannelLeft("road");
+        _chat.ChannelJoined("tunnel");
+    });
+    friendly->IsMutedLocally = false;  // the service forgets this while the connection is lost
+    Do("the connection is lost", [this] { _chat.Recovering(); });
+    Do("the connection is back", [this] { _chat.Recovered(); });
+
+    // ---- Errors
+    const VoiceChatException error("TimeoutException", "no answer");
+    for (const char* word : {"login", "logout", "join", "leave", "transmission", "vad", "3d", "input",
+                             "output", "select", "inject", "devices"})
+        _chat.Errors.emplace(word, error);
+    Do("the service fails: channels", [] {
+        Bridge::JoinGroup("guild");
+        Bridge::Leave("party");
+        Bridge::SetTransmit(0, "");
+        Bridge::Set3D("tunnel", 1, 2, 3, 4, 5, 6, 7, 8, 9);
+    });
+    Do("the service fails: devices", [] {
+        Bridge::MuteInput(true);
+        Bridge::MuteOutput(false);
+        Bridge::SetVolumes(1, 2);
+        Bridge::SetVad(3, 4);
+        EXPECT_EQ(Bridge::InputDevices(), "");
+        EXPECT_FALSE(Bridge::SelectInput("Phone"));
+        EXPECT_FALSE(Bridge::Inject("talk.wav", true));
+    });
+    DoSlowly("the service fails: logout", [] { Bridge::Logout(); });
+    _chat.Errors = {{"channels", error}};
+    Do("the service fails: players", [] {
+        Bridge::SetLocalMutes("");
+        EXPECT_EQ(Bridge::Participants(), "");
+    });
+    _chat.Errors.clear();
+    DoSlowly("leaves", [] {
+        Bridge::Leave("party");
+        Bridge::Logout();
+    });
+    _chat.Errors.emplace("login", error);
+    Do("the service refuses the next login", [] { Bridge::Login("p1", "One"); });
+
+    _chat.Errors.clear();
+    const auto loginAndJoin = [] {
+        Bridge::Login("p1", "One");
+        Bridge::JoinGroup("party");
+    };
+    Do("logs in again", loginAndJoin);
+    Do("the service logs the player out", [this] { _chat.LoggedOut(); });
+    Do("logs in again", loginAndJoin);
+    Do("the connection is lost for good", [this] { _chat.RecoveryFailed(); });
+    _chat.IsSlow = true;
+    Bridge::Login("p1", "One");
+    _chat.Player.clear();
+    Do("a login ends without a player", [this] { _chat.Answer(); });
+    _chat.IsSlow = false;
+
+    Bridge::Reset();
+    Do("another part of the app has started the services", [] { Bridge::Start("a", "b", "c"); });
+    EXPECT_TRUE(Testing::IsAsRecorded("audio/VoiceChat.txt", Text));
 }
 
 }  // namespace

@@ -1,7 +1,11 @@
 // Tests the speech between players, from a source to the loudspeaker. Time only passes in Frame::Run.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
+#include <functional>
 #include <limits>
 #include <numeric>
 
@@ -11,6 +15,7 @@
 #include "platform/Frame.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::VoiceCore {
 namespace {
@@ -28,8 +33,9 @@ struct ListSource final : IVoiceSource {
     bool Active() const override { return IsActive; }
     void SetActive(bool active) override { IsActive = active; }
     void Dispose() override { IsDisposed = true; }
-    bool Read(Samples frame, std::uint32_t& sample, std::int64_t&) override {
+    bool Read(Samples frame, std::uint32_t& sample, std::int64_t& ticks) override {
         if (Next == Levels.size()) return false;
+        ticks = static_cast<std::int64_t>(Next);
         sample = static_cast<std::uint32_t>(Next * frame.size());
         std::ranges::fill(frame, static_cast<std::int16_t>(Levels[Next++]));
         return true;
@@ -71,6 +77,28 @@ TEST(ClockSource, DeliversAFrameEvery20MillisecondsAndDropsOldOnes) {
     EXPECT_EQ(readAll(), 0);
     Frame::Run(0.0201);
     EXPECT_EQ(readAll(), 1);
+}
+
+// Two seconds of the test signal: the loudness of every fifth frame, and its first sample.
+TEST(TestSignalSource, SoundsAsRecorded) {
+    Platform::MainThread::Claim();
+    Frame::Run(0.01);
+    TestSignalSource source;
+    source.SetActive(true);
+    std::string text;
+    for (int i = 0; i < 100; ++i) {
+        Frame::Run(0.0200001);
+        std::int16_t frame[VoiceInfo::FrameSamples];
+        std::uint32_t sample = 0;
+        std::int64_t ticks = 0;
+        ASSERT_TRUE(source.Read(frame, sample, ticks));
+        const double sum = std::transform_reduce(std::begin(frame), std::end(frame), 0.0, std::plus(),
+                                                 [](double value) { return value * value; });
+        if (i % 5 == 0)
+            text +=
+                fmt::format("{} ms: {:.0f} {}\n", i * 20, std::sqrt(sum / VoiceInfo::FrameSamples), frame[0]);
+    }
+    EXPECT_TRUE(Testing::IsAsRecorded("audio/TestSignal.txt", text, 2));
 }
 
 ByteBuffer Wav(int rate, int channels, int bits, const std::vector<int>& samples) {
@@ -146,20 +174,53 @@ TEST(VoiceSender, SendsSpeechAndTheFirstMomentsAfterItButNoSilence) {
         EXPECT_GT(frames[i].Length, 0);
     }
     EXPECT_EQ(frames[16].Sample, 22u * 320);
+    EXPECT_EQ(frames[16].CapturedTicks, 22);
+    EXPECT_EQ(sender.Frames, 17);
+    EXPECT_EQ(sender.PayloadBytes,
+              std::accumulate(frames.begin(), frames.end(), std::int64_t{0},
+                              [](std::int64_t sum, const VoiceFrame& frame) { return sum + frame.Length; }));
     EXPECT_TRUE(sender.Speaking);
+    EXPECT_NEAR(sender.Level, 3000 / 32768.0, 1e-6);
     sender.Transmit = false;
     sender.Pump();
     EXPECT_FALSE(sender.Speaking || source->IsActive);
+    EXPECT_EQ(sender.Level, 0);
     sender.SetSource(source);
     EXPECT_FALSE(source->IsDisposed);
     sender.SetSource(nullptr);
     EXPECT_TRUE(source->IsDisposed);
 }
 
+TEST(VoiceSender, UsesBuffersAgainAndDropsItsFramesAtTheEnd) {
+    const auto source = std::make_shared<ListSource>(std::vector<int>(60, 3000));
+    VoiceSender sender(24000, 3);
+    sender.SetSource(source);
+    sender.Transmit = true;
+    sender.Pump();
+    EXPECT_EQ(sender.Frames, 6);  // not all at once, because the game must not wait for long
+    VoiceFrame frame;
+    ASSERT_TRUE(sender.TryTake(frame));
+    const std::uint8_t* const buffer = frame.Data.data();
+    sender.Recycle(std::move(frame));
+    const ByteBuffer other(VoiceFrame::MaxLength);  // would get the memory if the sender had freed it
+    sender.Pump();
+    bool isUsedAgain = false;
+    while (sender.TryTake(frame)) isUsedAgain |= frame.Data.data() == buffer;
+    EXPECT_TRUE(isUsedAgain);
+    EXPECT_TRUE(frame.Data.empty());
+    sender.Pump();
+    sender.Dispose();
+    EXPECT_FALSE(sender.TryTake(frame));
+    EXPECT_TRUE(source->IsDisposed);
+    EXPECT_FALSE(sender.Transmit);
+}
+
 // Has a packet of speech for each frame number.
 class VoiceTalkerTest : public testing::Test {
   protected:
     VoiceTalkerTest() {
+        Platform::MainThread::Claim();
+        Frame::Run(0.1);  // from now on, time only passes in Frame::Run
         std::vector<int> levels;
         for (int i = 0; i < 30; ++i) levels.push_back(i % 2 ? 4000 : -4000);
         VoiceSender sender(24000, 3);
@@ -177,7 +238,7 @@ class VoiceTalkerTest : public testing::Test {
     }
     int Play(int frames) {
         int played = 0;
-        for (int i = 0; i < frames; ++i) played += _talker.Next(0);
+        for (int i = 0; i < frames; ++i) played += _talker.Next(7);
         return played;
     }
 
@@ -193,12 +254,52 @@ TEST_F(VoiceTalkerTest, PlaysOnceThreeFramesHaveArrived) {
     }
     Push(0);
     EXPECT_EQ(_talker.Depth(), 3);
+    EXPECT_FALSE(_talker.Speaking());
+    const std::int64_t arrival = VoiceInfo::Now();
+    Frame::Run(0.05);
     EXPECT_EQ(Play(3), 3);
-    for (const std::uint32_t sample : {65534u, 65535u, 0u}) EXPECT_EQ(_talker.Trace.Pop()->Sample, sample);
+    for (const std::uint32_t sample : {65534u, 65535u, 0u}) {
+        const auto timing = _talker.Trace.Pop();
+        EXPECT_EQ(timing->Sample, sample);
+        EXPECT_EQ(timing->ArrivedTicks, arrival);
+        EXPECT_EQ(timing->PlayTicks, 7);
+    }
+    EXPECT_GT(_talker.Level(), 0.02f);
+    EXPECT_TRUE(_talker.Speaking());
     // No more frames arrive. Two are replaced, and then the talker waits until it has buffered again.
     EXPECT_EQ(Play(5), 2);
     EXPECT_EQ(_talker.Concealed, 2);
     EXPECT_EQ(_talker.Underruns, 1);
+    EXPECT_EQ(_talker.Received, 3);
+    EXPECT_EQ(_talker.PayloadBytes, _frames[14].Length + _frames[15].Length + _frames[0].Length);
+    Frame::Run(0.29);
+    EXPECT_TRUE(_talker.Speaking());
+    Frame::Run(0.02);
+    EXPECT_FALSE(_talker.Speaking());
+}
+
+// Compares what is played with a decoder that gets the same packets directly.
+TEST_F(VoiceTalkerTest, ReplacesALostFrameByItsCopyInTheNextOneAndADamagedOneBySilence) {
+    PushAll({0, 1, 2, 4, 5, 6});
+    const std::uint8_t damaged[] = {0xFF, 0xFF, 0xFF};
+    _talker.Push(5, 5, 0, damaged, 0, 3);
+    Platform::VoiceDecoder decoder;
+    for (int seq = 0; seq < 9; ++seq) {  // no more packets arrive after the seventh
+        SCOPED_TRACE(seq);
+        std::array<float, VoiceInfo::PlayFrame> expected{}, heard{};
+        const auto packet = [&](int number) {
+            const VoiceFrame& frame = _frames[static_cast<std::size_t>(number)];
+            return std::span(frame.Data).first(static_cast<std::size_t>(frame.Length));
+        };
+        if (seq == 3)
+            decoder.DecodeLost(packet(4), expected);
+        else if (seq > 6)
+            decoder.Conceal(expected);
+        else if (seq != 5)
+            decoder.Decode(packet(seq), expected);
+        _talker.Mix(heard, 0, 1);
+        EXPECT_TRUE(heard == expected);
+    }
 }
 
 TEST_F(VoiceTalkerTest, ReplacesMissingFramesAndSkipsSuperfluousOnes) {
@@ -212,6 +313,7 @@ TEST_F(VoiceTalkerTest, ReplacesMissingFramesAndSkipsSuperfluousOnes) {
     EXPECT_EQ(Play(3), 3);  // 7, 8, 9
     Push(8);                // only a little late, so playing goes back to it
     EXPECT_EQ(_talker.Slips, 1);
+    EXPECT_EQ(_talker.Depth(), 6);
     Push(4);
     EXPECT_EQ(_talker.Late, 1);
     const auto received = _talker.Received.load();
@@ -223,6 +325,42 @@ TEST_F(VoiceTalkerTest, ReplacesMissingFramesAndSkipsSuperfluousOnes) {
     Push(1000);  // so far from the others that the sender must have restarted
     EXPECT_EQ(_talker.Depth(), 1);
     EXPECT_EQ(Play(1), 0);
+}
+
+TEST_F(VoiceTalkerTest, ReplacesTwoFramesInEachPauseOfTheNetwork) {
+    PushAll({0, 1, 2});
+    EXPECT_EQ(Play(4), 4);  // the last one is a replacement
+    PushAll({4});
+    EXPECT_EQ(Play(5), 3);
+    EXPECT_EQ(_talker.Concealed, 3);
+    Push(50, 1);  // the player speaks again
+    PushAll({51, 52});
+    EXPECT_EQ(Play(9), 5);
+}
+
+TEST_F(VoiceTalkerTest, SoundsTheSameHoweverMuchTheDeviceAsksForAtOnce) {
+    for (const int rate : {44100, 96000}) {
+        Platform::Sound::Output.Rate = rate;
+        const auto play = [this](const std::vector<std::size_t>& blocks) {
+            const auto output = VoiceOutput::Create();
+            for (std::uint16_t seq = 0; seq < 9; ++seq) {
+                const VoiceFrame& frame = _frames[seq];
+                output->Talker(7, true)->Push(seq, 0, 0, frame.Data, 0, frame.Length);
+            }
+            std::vector<float> all(3000);
+            std::span<float> rest = all;
+            for (const std::size_t size : blocks) {
+                output->Fill(rest.first(size), 1);
+                rest = rest.subspan(size);
+            }
+            output->Close();
+            Frame::Run(0.1);
+            return all;
+        };
+        const auto once = play({3000}), often = play({1, 2, 997, 1000, 500, 500});
+        for (std::size_t i = 0; i < once.size(); ++i) ASSERT_NEAR(once[i], often[i], 1e-5f) << i;
+    }
+    Platform::Sound::Output = {};
 }
 
 TEST_F(VoiceTalkerTest, IsHeardAndRecordedAtAnySampleRateOfTheDevice) {
@@ -282,6 +420,50 @@ TEST_F(VoiceTalkerTest, IsHeardAndRecordedAtAnySampleRateOfTheDevice) {
         Frame::Run(0.1);
     }
     Platform::Sound::Output = {};
+}
+
+TEST_F(VoiceTalkerTest, IsRecordedInAFileThatOtherProgramsCanPlay) {
+    Platform::MainThread::Claim();
+    const auto output = VoiceOutput::Create();
+    EXPECT_EQ(output->DspBuffer, 1024);
+    EXPECT_EQ(output->DspBuffers, 2);
+    const Testing::TempFolder folder;
+    const std::string path = folder / "party.wav";
+    std::vector<float> heard(2 * 960);
+    const auto speak = [&] {
+        const auto talker = output->Talker(7, true);
+        for (std::uint16_t seq = 0; seq < 3; ++seq) {
+            const VoiceFrame& frame = _frames[seq];
+            talker->Push(seq, 0, 0, frame.Data, 0, frame.Length);
+        }
+        output->Fill(heard, 2);
+    };
+    output->Record(folder / "earlier.wav");
+    speak();
+    output->Record(path);  // ends the recording before
+    EXPECT_EQ(Files::Size(folder / "earlier.wav"), 44 + 2 * 960);
+    speak();
+    output->StopRecord();
+    const auto recorded = heard;
+    speak();  // is not recorded any more
+    std::vector<int> samples;
+    for (std::size_t i = 0; i < recorded.size(); i += 2)
+        samples.push_back(static_cast<int>(recorded[i] * 32767));
+    EXPECT_GT(std::ranges::max(samples), 500);
+    ByteBuffer expected = Wav(48000, 1, 16, samples);
+    StoreLittle<std::uint32_t>(&expected[4], 36 + 2 * 960);
+    StoreLittle<std::uint16_t>(&expected[20], 1);
+    StoreLittle<std::uint32_t>(&expected[28], 2 * 48000);
+    StoreLittle<std::uint16_t>(&expected[32], 2);
+    StoreLittle<std::uint32_t>(&expected[40], 2 * 960);
+    EXPECT_EQ(Files::ReadAll(path), expected);
+
+    output->Remove(8);
+    EXPECT_EQ(output->Talkers().size(), 1u);
+    output->Remove(7);
+    EXPECT_TRUE(output->Talkers().empty());
+    output->Close();
+    Frame::Run(0.1);
 }
 
 TEST(VoiceOutput, EndsTheRecordingWhenTheDiskIsFull) {

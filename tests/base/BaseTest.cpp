@@ -38,17 +38,28 @@ TEST(Text, ConvertsBetweenUtf8AndUtf16AndReplacesInvalidSequences) {
     const std::u16string text = u"a\u00e9\u0e01\U0001F697";
     EXPECT_EQ(ToUtf16(ToUtf8(text)), text);
     EXPECT_EQ(ToUtf8(u"\U0001F697"), "\xF0\x9F\x9A\x97");
+    // The first and the last characters of each length.
+    const std::u16string limits = u"\u007F\u0080\u07FF\u0800\uD7FF\uE000\uFFFF\U00010000\U0010FFFF";
+    const std::string bytes =
+        "\x7F\xC2\x80\xDF\xBF\xE0\xA0\x80\xED\x9F\xBF\xEE\x80\x80\xEF\xBF\xBF\xF0\x90\x80\x80\xF4\x8F\xBF"
+        "\xBF";
+    EXPECT_EQ(ToUtf8(limits), bytes);
+    EXPECT_EQ(ToUtf16(bytes), limits);
     struct Case {
         std::string_view Bytes;
         std::u16string_view Text;
     };
-    for (const Case& c : {Case{"a\xFFz", u"a\uFFFDz"}, Case{"\xE0\xB8", u"\uFFFD"},
-                          Case{"\xC0\x80", u"\uFFFD\uFFFD"}, Case{"\xED\xA0\x80", u"\uFFFD\uFFFD\uFFFD"},
-                          Case{"\xF0\x9F\x9A"
-                               "b",
-                               u"\uFFFDb"}})
+    for (const Case& c :
+         {Case{"a\xFFz", u"a\uFFFDz"}, Case{"\xE0\xB8", u"\uFFFD"}, Case{"\xC0\x80", u"\uFFFD\uFFFD"},
+          Case{"\xE0\x9F\x80", u"\uFFFD\uFFFD\uFFFD"}, Case{"\xF0\x8F\x80\x80", u"\uFFFD\uFFFD\uFFFD\uFFFD"},
+          Case{"\xF4\x90\x80\x80", u"\uFFFD\uFFFD\uFFFD\uFFFD"},
+          Case{"\xF5\x80\x80\x80", u"\uFFFD\uFFFD\uFFFD\uFFFD"}, Case{"\xED\xA0\x80", u"\uFFFD\uFFFD\uFFFD"},
+          Case{"\xF0\x9F\x9A"
+               "b",
+               u"\uFFFDb"}})
         EXPECT_EQ(ToUtf16(c.Bytes), c.Text) << c.Bytes;
     EXPECT_EQ(ToUtf8(std::u16string{0xD800, u'x', 0xDC00}), "\xEF\xBF\xBDx\xEF\xBF\xBD");
+    EXPECT_EQ(ToUtf8(std::u16string{0xDC00, 0xDC00}), "\xEF\xBF\xBD\xEF\xBF\xBD");
 }
 
 TEST(Text, SplitsAndComparesWithoutTheRulesOfALanguage) {
@@ -81,6 +92,7 @@ TEST(ByteReader, ReadsNumbersAndTextsButNothingPastTheEnd) {
         EXPECT_STREQ(error.what(), "need 8 bytes at 15, have 1");
     }
     EXPECT_EQ(reader.Remaining(), 1u);
+    EXPECT_EQ(reader.U8(), 7);
     EXPECT_THROW(reader.Skip(~std::uint64_t{0}), EndOfDataException);
 }
 
@@ -94,6 +106,7 @@ TEST(Scan, FindsEachMatchAndItsCapturedParts) {
     EXPECT_EQ(found, (std::vector<std::string>{"22door", "4roof"}));
     EXPECT_EQ((*Scan("<a></a>", "<a>*</a>"))[0], "");
     EXPECT_FALSE(Scan("id=''", "id='#'"));
+    EXPECT_TRUE(Scan("<<a>", "<a>"));
     EXPECT_EQ(Scan("x='-1.5'", "x='*'")->Float(0), -1.5f);
     EXPECT_THROW(Scan("x='1,5'", "x='*'")->Float(0), InvalidDataException);
     EXPECT_THROW(Scan("99999999999", "9#")->Int(0), InvalidDataException);
@@ -104,6 +117,8 @@ TEST(Scan, FindsEachMatchAndItsCapturedParts) {
     EXPECT_EQ(WithoutComments("a<!--b\n--><!---->c<!--d"), "ac<!--d");
     EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE, 'h', 0, 'i', 0, 0}), "hi");
     EXPECT_EQ(DecodeText(ByteBuffer{'h', 0, 'i', 0}), "hi");
+    EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE}), "");
+    EXPECT_EQ(DecodeText(ByteBuffer{'h', 0}), "h");
     EXPECT_EQ(DecodeText(ByteBuffer{'h', 'i', 0}), std::string("hi\0", 3));
 }
 
@@ -119,7 +134,7 @@ TEST(Numbers, RoundsHalvesAwayFromZeroAndNeverWritesMinusZero) {
     EXPECT_EQ(ShortFixed(0.25, 1), "0.3");
     EXPECT_EQ(ShortFixed(0.35f, 1), "0.4");
     EXPECT_EQ(WithCommas(-1234567.5), "-1,234,568");
-    EXPECT_EQ(WithCommas(999), "999");
+    EXPECT_EQ(WithCommas(999) + WithCommas(-999) + WithCommas(1000), "999-9991,000");
     EXPECT_EQ(Megabytes(1'572'864, 1), "1.5");
     constexpr double infinity = std::numeric_limits<double>::infinity();
     EXPECT_EQ(Fixed(std::nan(""), 1) + Fixed(-infinity, 1) + WithCommas(infinity), "NaN-InfinityInfinity");
@@ -199,9 +214,9 @@ TEST(WorkerPool, RunOnThreadsWaitsForAllThreadsAndPassesAnErrorOn) {
         allRun.arrive_and_wait();
         if (++ended == 2) throw IoException("no");
     };
-    EXPECT_THROW(RunOnThreads({{"A", 1, work}, {"B", 2, work}}), IoException);
+    EXPECT_THROW(RunOnThreads({{"LongerThanTheSystemAllows", 1, work}, {"B", 2, work}}), IoException);
     EXPECT_EQ(ended, 3);
-    EXPECT_EQ(names, (std::set<std::string>{"A0", "B0", "B1"}));
+    EXPECT_EQ(names, (std::set<std::string>{"B0", "B1", "LongerThanTheSy"}));
     EXPECT_FALSE(IsBackgroundThread());
 }
 
@@ -386,6 +401,10 @@ TEST(Log, PrintableLinesCannotFakeOtherLinesOrControlTheTerminal) {
                              "2J \x9b \u2028\u202e\u2066."),
               "Nok says: hi  error:  [2J   2J \uFFFD    .");
     EXPECT_EQ(Log::Printable("สวัสดี é 🚗"), "สวัสดี é 🚗");
+    // The neighbours of those that are replaced.
+    EXPECT_EQ(Log::Printable(ToUtf8(
+                  u"a\u001F\u0020~\u007F\u009F\u00A0\u2027\u2028\u202E\u202F\u2065\u2066\u2069\u206A")),
+              ToUtf8(u"a  ~  \u00A0\u2027  \u202F\u2065  \u206A"));
 }
 
 TEST(LogFile, KeepsTheBeginningAndTheLatestLines) {

@@ -3,6 +3,7 @@
 
 #include "audio/GameSound.h"
 #include "platform/assets/Resources.h"
+#include "standins/files/SoundFiles.h"
 #include "tests/car/CarData.h"
 #include "tests/support/RunUntil.h"
 
@@ -84,6 +85,27 @@ TEST_F(CarPartsTest, MakesTheSoundsOfDoorsAndBoot) {
     for (const std::string& line : Logged.Take())
         if (line.starts_with("sound: ef_mi_")) sounds += line.substr(13, line.find(' ', 13) - 13) + " ";
     EXPECT_EQ(sounds, "door_close door_open trunk_open door_close door_close trunk_close ");
+}
+
+TEST_F(CarPartsTest, PlaysTheSoundOfADoorWhereTheCarIs) {
+    const auto forgetFiles = [] {
+        Destroy(GameSound::Ensure()->Object());
+        Frame::Run(0.1);
+    };
+    forgetFiles();  // other tests have no file for this sound
+    const ByteBuffer tone = Testing::OggTone(1);
+    const std::string file = "sound/fx/car/door_open";
+    Put(file, {reinterpret_cast<const char*>(tone.data()), tone.size()});
+    Car->SetPosition({1, 2, 3});
+    for (int i = 0; i < 3; ++i) Parts->AddFixedDoor(i);
+    Parts->SetDoor(0, true, true);
+    ASSERT_TRUE(Testing::RunUntil([] { return bool(SceneObject::Find("sound")); }));
+    const auto sound = SceneObject::Find("sound")->Get<SoundSource>();
+    EXPECT_EQ(sound->Object()->Position(), Vec3(1, 2, 3));
+    EXPECT_EQ(sound->Volume, GameSound::FxVolume);
+    Destroy(sound->Object());
+    Files::Delete(GameData::Path(file));
+    forgetFiles();
 }
 
 TEST_F(CarPartsTest, ReadsDoorTimesFromTheCarsFile) {

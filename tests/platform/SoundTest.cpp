@@ -415,6 +415,26 @@ TEST(SoundFile, StreamsTheSameSamplesThatItDecodesAtOnce) {
     EXPECT_THROW(SoundData::FromMemory({}, Mp3, false), InvalidDataException);
 }
 
+// Otherwise, the music breaks off whenever the disk of a phone is busy for a moment.
+TEST(SoundFile, DecodesASecondInAdvance) {
+    const Testing::TempFolder folder;
+    Files::Replace(folder / "song", Testing::OggTone(3));
+    const auto song = SoundData::FromDisk(folder / "song", SoundData::Format::OggVorbis)->Open();
+    std::size_t ready = 0;
+    // The thread that decodes gets more and more time before the sound is read without a break.
+    for (std::chrono::milliseconds pause(1); ready < 48'000 && pause < std::chrono::seconds(5); pause *= 2) {
+        std::this_thread::sleep_for(pause);
+        std::vector<std::int16_t> samples(512);
+        ready = 0;
+        while (ready < 48'000) {
+            const auto count = song->Read(samples);
+            if (!count) break;
+            ready += *count;
+        }
+    }
+    EXPECT_GE(ready, 48'000u);
+}
+
 TEST(SoundFile, GoesOnAfterTheDiskWasSilentInTheMiddle) {
     const Testing::TempFolder folder;
     std::minstd_rand random;

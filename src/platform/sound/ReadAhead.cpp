@@ -80,7 +80,13 @@ void ReadAhead::ReadBlocks(const std::stop_token& stop) try {
             current = _open();
             if (position > 0) current->Seek(position);
         }
-        const std::size_t frames = current->Read(block.Samples).value_or(0);
+        std::size_t frames = 0;
+        while (frames < framesInABlock) {  // decoders may return less at a time
+            const auto rest = std::span(block.Samples).subspan(frames * _channels);
+            const std::size_t more = current->Read(rest).value_or(0);
+            if (more == 0) break;
+            frames += more;
+        }
         block.Length = frames * _channels;
         position += static_cast<std::int64_t>(frames);
         stream = std::move(current);

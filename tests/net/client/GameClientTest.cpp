@@ -208,7 +208,7 @@ TEST_F(GameClientTest, ReachesAllServersAtTheirAddresses) {
     };
     for (const Case& c :
          {Case{"127.0.0.1", "127.0.0.1", "192.0.2.1"}, Case{"localhost", "127.0.0.1", "192.0.2.1"},
-          Case{"127.0.0.2", "127.0.0.2", "127.0.0.2"}}) {
+          Case{"127.3.7.5", "127.3.7.5", "127.3.7.5"}}) {
         SCOPED_TRACE(c.Host);
         StartServer({.Address = c.Address, .AgentAddress = c.AgentAddress});
         EXPECT_EQ(Client.LoginAsync(c.Host, Server->Port(), "user", "pass").get(), std::nullopt);
@@ -257,6 +257,7 @@ TEST(GameClientTimeOuts, EachOperationReportsASilentServer) {
                "no PrSelectCharacter within 8000 ms"},
           Case{PcGameAgentList::ClassId, select, "selected", "no PcGameAgentList within 8000 ms"},
           Case{PqLoginAgent::ClassId, select, "selected", "agent agent1: login failed"},
+          Case{PqLoginAgent::ClassId, select, "selected", "no PrLoginAgent within 6000 ms"},
           Case{0, select, "selected", "agent agent1: Connection timed out"},
           Case{PqEnterField::ClassId, enter, "not entered", "no PrEnterField within 8000 ms"}})
         running.emplace_back([c, &silent] {
@@ -678,9 +679,10 @@ TEST(GameClientStatics, CalculatesRegionsAndReadsCarParameters) {
     ByteBuffer block(300);
     StoreLittle<std::uint64_t>(&block[9], 77);
     StoreLittle<std::int32_t>(&block[212], 2);
-    StoreLittle<std::int32_t>(&block[273], 1);
+    StoreLittle<std::int32_t>(&block[273], 2);
     block[277] = 'x';
-    EXPECT_EQ(GameClient::CarParamInfo(block), (std::pair<std::uint64_t, std::u16string>(77, u"x")));
+    block[279] = 'y';
+    EXPECT_EQ(GameClient::CarParamInfo(block), (std::pair<std::uint64_t, std::u16string>(77, u"xy")));
     for (std::int32_t bad : {-1, 1000, 0x7FFFFFFF}) {
         StoreLittle(&block[273], bad);
         EXPECT_EQ(GameClient::CarParamInfo(block).first, 0u);

@@ -72,7 +72,7 @@ TEST(Codec, ReadsWhatItWrites) {
     TestMessage message;
     message.Mode = 1;
     message.OnlyInModeOne = 77;
-    message.Text = u"\u00e9\u20ac";
+    message.Text = u"\u00ff\u0100\u20ac";
     message.Block = ByteBuffer{1, 2, 3};
     message.Records.resize(2);
     message.Records[1].Name = u"name";
@@ -82,7 +82,7 @@ TEST(Codec, ReadsWhatItWrites) {
     const ByteBuffer body = PacketRegistry::Serialize(message);
     const auto back = std::dynamic_pointer_cast<TestMessage>(PacketRegistry::Deserialize(body));
     ASSERT_TRUE(back);
-    EXPECT_EQ(back->Text, u"\u00e9?");
+    EXPECT_EQ(back->Text, u"\u00ff??");
     EXPECT_EQ(ByteBuffer(back->Block.begin(), back->Block.end()), (ByteBuffer{1, 2, 3, 0, 0}));
     EXPECT_EQ(back->Records[1].Name, u"name");
     EXPECT_EQ(PacketRegistry::Serialize(*back), body);
@@ -159,6 +159,16 @@ TEST(Codec, ReplacesInvalidSurrogatesWhenReadingAndWriting) {
         PacketReader reader(received);
         EXPECT_EQ(reader.WString(), repaired.substr(0, size));
     }
+    for (const char16_t unit : {0xD7FF, 0xD800, 0xD9AB, 0xDBFF, 0xDC00, 0xDFFF, 0xE000})
+        for (const std::size_t before : {0u, 3u}) {
+            const std::u16string text = std::u16string(before, u'a') + unit;
+            const bool isValid = unit < 0xD800 || unit > 0xDFFF;
+            PacketWriter writer(0);
+            writer.WString(text);
+            const ByteBuffer bytes = writer.ToArray();
+            PacketReader reader(bytes);
+            EXPECT_EQ(reader.WString().back(), isValid ? unit : char16_t{0xFFFD});
+        }
 }
 
 TEST(Codec, CutsOrFillsUpBlocksOfFixedSize) {
@@ -180,6 +190,7 @@ TEST(Registry, RegistersAClassWhenItIsFirstUsed) {
 TEST(Registry, KnowsIdsAndNamesAndRefusesDuplicateIds) {
     EXPECT_EQ(HashName(""), 1u);
     EXPECT_EQ(HashName("abc"), 0x024A0126u);
+    EXPECT_EQ(HashName(std::string(1000, 'z')), 0xEE15DC9Fu);
     EXPECT_EQ(HashName("PcFirstAccept"), 0x221A050Bu);
     PacketRegistry::Register(Core::Packets::ClassOf<TestMessage>);
     EXPECT_EQ(ErrorOf<InvalidOperationException>(

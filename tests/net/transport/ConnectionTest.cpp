@@ -67,6 +67,12 @@ TEST(PacketCipher, EncryptsNetworkFramesAndDatagramsAsRecorded) {
     for (const std::uint8_t shift : {0, 1, 31, 40})
         text += fmt::format("key of the first message, shift {}: {:08x}\n", shift,
                             PacketCipher::KeyFromFirstAccept(0x123456789ABCDEF0, 0x0FEDCBA987654321, shift));
+    for (const int shift : {0, 5}) {
+        std::int32_t number = 0x12345660 + shift;
+        const auto made = PacketCipher::MakeFirstAccept([&number] { return number += 0x01000000; });
+        text += fmt::format("first message of a server: {:016x} {:016x}, shift {}\n", made.V1, made.V2,
+                            made.Shift);
+    }
     Serialization::PacketWriter bytes(64);
     std::uint32_t key = 0x12345678;
     const auto add = [&](const std::string& what) { text += what + ": " + ToHex(bytes.Written()) + "\n"; };
@@ -76,7 +82,7 @@ TEST(PacketCipher, EncryptsNetworkFramesAndDatagramsAsRecorded) {
         Frames::Write(message, key, bytes);
         add(fmt::format("network frame with {} ids", count));
     }
-    Random::SetSource([] { return 0x12345678u; });
+    Random::SetSource([] { return 0x1234567Au; });  // the key becomes odd
     Datagrams::Write(message, 0x0A0B0C0D, bytes);
     Random::SetSource({});
     add("datagram");
@@ -258,6 +264,7 @@ TEST_F(ConnectionTest, AMessageThatCannotBeWrittenClosesTheConnection) {
 
 TEST_F(ConnectionTest, KnowsItsAddressesAndSendsWithoutDelay) {
     const auto stream = ConnectAgain(std::chrono::seconds(60));
+    EXPECT_EQ((Endpoint{0x01020304, 5}).ToString(), "1.2.3.4:5");
     EXPECT_EQ(Client->Remote()->ToString(), fmt::format("127.0.0.1:{}", Server.Port()));
     EXPECT_EQ(Client->Local()->ToString(),
               fmt::format("127.0.0.1:{}", stream->Reader.local_endpoint().port()));
