@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
+#include <vector>
 
 #include "physics/translated/world/ContactResponse.h"
 #include "physics/translated/world/SphereContact.h"
@@ -125,6 +127,41 @@ TEST(Contacts, FixedFrictionSlowsASlidingBall) {
     const Vec3 force = cpu.Get(ball->*SimBody::ConstraintForce);
     EXPECT_NEAR(force.z, 10, 1e-4);
     EXPECT_NEAR(force.x, -10, 1e-4);
+}
+
+// The two sides of a thin wall push a body in opposite directions. Only the side that faces the body counts.
+TEST(Contacts, ThinWallsPushInOneDirection) {
+    struct Contact {
+        double Height, Up;  // how far the point is above the body, and the z component of the normal
+    };
+    const struct {
+        Contact First, Second;
+        std::vector<double> Ups;
+        int Material;
+    } cases[] = {{{1, 1}, {1.1, -1}, {-1}, 2},
+                 {{1, -1}, {1.1, 1}, {-1}, 1},
+                 {{1, 1}, {-1, -1}, {1, -1}, 1},
+                 {{1, 1}, {-1, 0.6}, {1, 0.6}, 1},
+                 {{1, 1}, {1.1, 1}, {1}, 1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        RigidWorld world;
+        Cpu& cpu = world.Machine;
+        const Ptr<SimBody> body = world.Add(SimBody::Dynamic, 1);
+        u8 count = 0;
+        for (const Contact& contact : {c.First, c.Second}) {
+            cpu.Put(ContactBuffer::Point + count, Point(0, 0, contact.Height));
+            cpu.Put(ContactBuffer::Normal + count,
+                    Point(std::sqrt(1 - contact.Up * contact.Up), 0, contact.Up));
+            cpu.Put(ContactBuffer::Material + count, static_cast<u8>(count + 1));
+            ++count;
+        }
+        cpu.Put(ContactBuffer::Count, count);
+        MergeTerrainContacts(cpu, 0, body);
+        ASSERT_EQ(cpu.Get(ContactBuffer::Count), c.Ups.size());
+        for (u32 i = 0; i < c.Ups.size(); ++i) EXPECT_EQ(cpu.Get(ContactBuffer::Normal + i).z, F32(c.Ups[i]));
+        EXPECT_EQ(cpu.Get(ContactBuffer::Material), c.Material);
+    }
 }
 
 TEST(Contacts, SettlingBodyIsSupportedByTheGroundThatItTouches) {

@@ -107,5 +107,46 @@ TEST(WorldUpdate, CallsTheFunctionsThatTheKindsOfTheBodiesNeed) {
     }
 }
 
+TEST(World, ForgetsItsPairsAndItsBodies) {
+    constexpr u32 resetPairs = 0xE67CA2, deleteWorld = 0xE68118;
+    RigidWorld world;
+    Cpu& cpu = world.Machine;
+    const std::array bodies{world.Add(SimBody::Dynamic, 1), world.Add(SimBody::Traffic, 1)};
+    for (const auto body : bodies) {
+        const Ptr<Ptr<SimBody>> pair(cpu.Alloc(4));
+        cpu.Put(pair, bodies[0]);
+        cpu.Put(body->*SimBody::Pairs, {pair, pair + 1, pair + 1});
+        cpu.Put(body->*SimBody::Paired, 1);
+    }
+    cpu.Invoke(resetPairs, world.World.Address);
+    for (const auto body : bodies) {
+        EXPECT_EQ(cpu.Get(body->*SimBody::Pairs).Count(), 0u);
+        EXPECT_EQ(cpu.Get(body->*SimBody::Paired), 0);
+    }
+
+    cpu.Put(world.World->*SimWorld::VtablePointer, 0);
+    cpu.Invoke(deleteWorld, world.World.Address, {1});
+    EXPECT_EQ(cpu.eax, world.World.Address);
+    EXPECT_EQ(cpu.Get(world.World->*SimWorld::VtablePointer), SimWorld::Vtable);
+    const auto anchor = world.World->*SimWorld::Bodies;
+    EXPECT_EQ(cpu.Get(anchor->*BodyNode::Next), anchor);
+    EXPECT_EQ(cpu.Get(anchor->*BodyNode::Prev), anchor);
+}
+
+TEST(World, StartsEmptyInMemoryThatWasUsedBefore) {
+    RigidWorld other;
+    Cpu& cpu = other.Machine;
+    cpu.Put(Ptr<F32>(0x107F940), F32(0.25));  // the length of a step
+    const Ptr<SimWorld> world(cpu.Alloc(140));
+    cpu.Fill(world.Address, 0x55, 140);
+    cpu.Invoke(Routines::ConstructWorld, world.Address);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::VtablePointer), SimWorld::Vtable);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::FixedStep), 0.25);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::StepRemainder), 0);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::RowsUsed), 0u);
+    SolveWorld(cpu, world);  // has no bodies
+    EXPECT_EQ(other.Calls, "");
+}
+
 }  // namespace
 }  // namespace Velmora::Exact::X86
