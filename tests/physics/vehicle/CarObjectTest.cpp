@@ -6,6 +6,7 @@
 #include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
+#include "physics/runtime/layout/Terrain.h"
 #include "standins/files/CarImages.h"
 
 namespace Velmora::Exact::X86 {
@@ -141,6 +142,9 @@ TEST_F(CarObject, WakesARestingBody) {
     Invoke(Sleep, body.Address);
     const Vec3 place = Get(body, SimBody::Position);
     Drive(20);
+    Physics->Machine().Put(ContactBuffer::Count, 1);
+    for (const u32 afterContact : {RespondAndWake, WakeAfterResponse})
+        Invoke(afterContact, body.Address, {Physics->Car, 1});  // A sensor does not wake the body.
     EXPECT_EQ(Get(body, SimBody::Kind), SimBody::BodyKind::Resting);
     EXPECT_EQ(Get(body, SimBody::Position).y, place.y);
     Drive(200);

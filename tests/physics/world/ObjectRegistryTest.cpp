@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <string>
 
+#include "physics/translated/engine/RenderStateCache.h"
 #include "physics/translated/engine/RenderStates.h"
 #include "physics/translated/lib/RangeSort.h"
 #include "tests/support/PcLibraries.h"
@@ -189,7 +190,12 @@ TEST_F(ObjectRegistryTest, DrawsTheModelsAtTheBonesOfItsObjects) {
     const auto draw = [&](Cpu& cpu) {
         drawn += fmt::format("{}:{} ", double{cpu.Get(Ptr<Pose>(cpu.Arg(0))).m[0][3]},
                              double{cpu.Get(material->*MaterialState::Weight)});
-        EXPECT_EQ(cpu.Get(blend->*BlendState::Blending), cpu.R8(lamp + lampSwitch) == 0);
+        const bool isFaded = cpu.R8(lamp + lampSwitch) == 0;
+        EXPECT_EQ(cpu.Get(blend->*BlendState::Blending), isFaded);
+        EXPECT_EQ(cpu.Get(blend->*BlendState::AlphaTest), 1);
+        EXPECT_EQ(cpu.Get(blend->*BlendState::AlphaReference), isFaded ? 0 : 127);
+        EXPECT_FALSE(cpu.Get(TheStateCache->*RenderStateCache::Material));
+        EXPECT_FALSE(cpu.Get(TheStateCache->*RenderStateCache::Blending));
         cpu.Ret(4);
     };
     const u32 renderer = Machine.Alloc(400);
@@ -236,16 +242,22 @@ TEST_F(ObjectRegistryTest, DrawsTheModelsAtTheBonesOfItsObjects) {
     Machine.Invoke(Routines::RunTickPass, Registry.Address, {1, 0});
     EXPECT_EQ(Machine.Get(Registry->*ObjectRegistry::InstanceCount), 6);
 
-    Machine.Invoke(drawOpaque, Registry.Address, {0});
-    EXPECT_EQ(drawn, "prepare prepare 100:1 103:1 ");
-    drawn.clear();
-    Machine.Invoke(drawFaded, Registry.Address, {0});
-    // All have the opacity of the first one, which is the square of its object's Fade.
-    EXPECT_EQ(drawn, "prepare prepare 200:0.25 203:0.25 400:0.25 403:0.25 ");
+    const auto drawInstances = [&](u32 pass) {
+        drawn.clear();
+        Machine.Put(blend->*BlendState::AlphaTest, 0);
+        Machine.Put(TheStateCache->*RenderStateCache::Material, material);
+        Machine.Put(TheStateCache->*RenderStateCache::Blending, blend);
+        Machine.Invoke(pass, Registry.Address, {0});
+        return drawn;
+    };
+    // All faded ones have the opacity of the first, which is the square of its object's Fade.
+    EXPECT_EQ(drawInstances(drawFaded), "prepare prepare 200:0.25 203:0.25 400:0.25 403:0.25 ");
+    EXPECT_EQ(Machine.Get(blend->*BlendState::SourceFactor), 5u);
+    EXPECT_EQ(Machine.Get(blend->*BlendState::DestinationFactor), 6u);
     EXPECT_EQ(Machine.Get(material->*MaterialState::BaseWeight), 1);
     EXPECT_EQ(Machine.Get(blend->*BlendState::Blending), 0);
-    EXPECT_EQ(Machine.Get(blend->*BlendState::AlphaReference), 127);
     EXPECT_EQ(Machine.R8(lamp + lampSwitch), 3);
+    EXPECT_EQ(drawInstances(drawOpaque), "prepare prepare 100:1 103:1 ");
 }
 
 }  // namespace

@@ -74,17 +74,20 @@ TEST(WorldUpdate, CallsTheFunctionsThatTheKindsOfTheBodiesNeed) {
         i32 KindA, KindB;
         bool Paired, Contacts;
         const char* Calls;  // see RigidWorld::Calls
+        bool IsActiveB = true;
     };
     for (const Case& c :
          {Case{2, 2, false, true, "A5 B5 A8 A9 A10B A11B B12A B8 B9 "},
           Case{2, 1, true, true, "A5 B5 A8 A9 A10B A11B B12A "}, Case{2, 1, false, false, "A5 A8 A9 A10B "},
           Case{2, 4, false, true, "A5 A8 A9 A10B A11B! B12A! "}, Case{2, 3, false, true, "A5 A8 A9 A10B A9 "},
-          Case{3, 2, false, true, "B5 A10B B9 B8 B9 "}, Case{0, 6, true, true, ""}}) {
+          Case{3, 2, false, true, "B5 A10B B9 B8 B9 "}, Case{0, 6, true, true, ""},
+          Case{2, 2, false, true, "A5 B5 A8 A9 ", false}}) {
         RigidWorld world;
         Cpu& cpu = world.Machine;
         const Ptr<SimBody> a = world.Add(c.KindA, 1);
         const Ptr<SimBody> b = world.Add(c.KindB, 1);
         cpu.Put(b->*SimBody::Paired, c.Paired);
+        cpu.Put(b->*SimBody::Active, c.IsActiveB);
         // The type information (RTTI) from which a cast sees that B is a body.
         const u32 typeInfo = 0x6000;
         cpu.W32(RigidWorld::BodyVtable - 4, typeInfo);
@@ -104,6 +107,7 @@ TEST(WorldUpdate, CallsTheFunctionsThatTheKindsOfTheBodiesNeed) {
         UpdateWorld(cpu, world.World);
         EXPECT_EQ(world.Calls, c.Calls);
         EXPECT_EQ(cpu.Get(ContactBuffer::Normal).z, c.KindA == SimBody::Traffic ? -1 : 1);
+        EXPECT_EQ(cpu.esp, RigidWorld::Stack);
     }
 }
 
