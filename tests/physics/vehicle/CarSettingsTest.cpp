@@ -55,7 +55,7 @@ TEST(CarSettings, HaveTheRecordedConsequences) {
         Setting("SuStable 1", SimCar::SuStable, 1),
         {"fast, in a long gear",
          [](TestDrive& drive) {
-             drive.Set(SimCar::DriveRatio, F32(1));
+             drive.Set(SimCar::DriveRatio, F32(0.8));
              drive.Set(X86::SimBody::LinearVelocity, {F32(), F32(-90), F32()});
          }},
         Effect("max speed 9", setMaxSpeed, {std::bit_cast<std::uint32_t>(9.0f)}),
