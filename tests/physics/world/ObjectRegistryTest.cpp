@@ -7,7 +7,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <string>
+#include <vector>
 
 #include "physics/translated/engine/RenderStateCache.h"
 #include "physics/translated/engine/RenderStates.h"
@@ -106,6 +108,44 @@ struct ObjectRegistryTest : testing::Test {
     PcLibraries Libraries{Machine};
     const Ptr<ObjectRegistry> Registry = Make<ObjectRegistry>(4400);
 };
+
+TEST_F(ObjectRegistryTest, MakesAsManyBuffersAsTheOptionsAllow) {
+    constexpr u32 setUpPools = 0xE68DD4;
+    constexpr Ptr<u16> options{0x118B280};
+    constexpr Ptr<u32> scale{0x118B284};
+    Machine.Put(Ptr<F32>(0x1088A00), F32(0.5));  // the factor for scale 1; scale 2 means 1
+    const auto create = [](Cpu& cpu) { cpu.Ret(28); };
+    const auto device = Make<GraphicsDevice>(4);
+    Machine.W32(device.Address, Libraries.AddVtable({{GraphicsDevice::CreateVertexBuffer, create},
+                                                     {GraphicsDevice::CreateIndexBuffer, create}}));
+    Machine.Put(TheRenderDevice->*RenderDevice::Device, device);
+    const u32 resources = (TheRenderDevice->*RenderDevice::Resources).Address;
+    Machine.W32(resources, resources);  // an empty list
+    Machine.W32(resources + 4, resources);
+
+    const struct {
+        u16 Options;
+        u32 Scale;
+        std::array<u32, 3> Buffers;  // for each level of detail
+    } cases[] = {{0, 2, {48, 24, 2}}, {0, 1, {24, 12, 2}}, {1, 1, {0, 0, 12}}, {8, 2, {48, 0, 2}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.Options + c.Scale);
+        for (u32 level = 0; level < 3; ++level) {
+            const auto blocks = Array<u32>({0, 0, 0, Machine.Alloc(Queue<QueuedId>::BlockSize), 0, 0, 0, 0});
+            const u32 block = Machine.Get(blocks + 3);
+            const DequeIterator start{block, block, block + Queue<QueuedId>::BlockSize, (blocks + 3).Address};
+            Machine.Put(Registry->*ObjectRegistry::FreeIds + level, {start, start, blocks.Address, 8});
+        }
+        Machine.Put(options, c.Options);
+        Machine.Put(scale, c.Scale);
+        Machine.Invoke(setUpPools, Registry.Address);
+        for (u32 level = 0; level < 3; ++level) {
+            EXPECT_EQ(Machine.Get(Registry->*ObjectRegistry::PoolSize + level), c.Buffers[level]) << level;
+            EXPECT_EQ(Queue<QueuedId>::Count(Machine, Registry->*ObjectRegistry::FreeIds + level),
+                      c.Buffers[level]);
+        }
+    }
+}
 
 TEST_F(ObjectRegistryTest, TakesBuffersFromTheObjectThatUsedThemLongestAgo) {
     constexpr u32 acquire = 0xE69FAC, level = 1, now = 7;
