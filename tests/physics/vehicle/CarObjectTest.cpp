@@ -180,6 +180,18 @@ TEST_F(CarObject, ListsTheBodiesThatItTouches) {
     }
 }
 
+TEST_F(CarObject, DoesNotPushOtherBodiesIfItRespondsAlone) {
+    for (const bool isAlone : {false, true}) {
+        Start();
+        Cpu& cpu = Physics->Machine();
+        const Ptr<SimBody> body = PutInTheWay(0x10E8504, {});
+        cpu.Put(body->*SimBody::Kind, SimBody::Dynamic);
+        cpu.Put(Ptr<SimCar>(Physics->Car)->*SimBody::RespondsAlone, isAlone);
+        while (!Get(SimBody::TouchedBody) && Physics->TickCount() < 600) Drive(1);
+        EXPECT_EQ(Get(body, SimBody::LinearVelocity).y < -1, !isAlone);
+    }
+}
+
 // With a capacity of one constraint row, only the first wheel gets a spring.
 TEST_F(CarObject, HasNoLoadOnWheelsWithoutSpring) {
     Cpu& cpu = Physics->Machine();
