@@ -183,7 +183,10 @@ TEST(CarPhysics, ReadsBackTheSpecThatItApplied) {
     const float raised = 0.25f;
     WheelPoints mounts;
     mounts.fill(raised);
+    const auto load = ValueAt(Ptr<SimCar>(w.Car.Car)->*SimCar::WheelLoad, 0);
+    w.Machine.Put(load, F32(5));
     w.Car.Apply(spec, mounts, WheelSizes{0.3f, 0.3f, 0.4f, 0.4f});
+    EXPECT_EQ(w.Machine.Get(load), 0);
     CarSpec read = w.Car.ReadSpec();
     EXPECT_NEAR(read.SteerPower, spec.SteerPower, 1e-5);
     read.SteerPower = spec.SteerPower;
