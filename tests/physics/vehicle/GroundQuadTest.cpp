@@ -14,7 +14,7 @@ TEST(GroundQuad, IsDrawnWhileTheCameraIsNear) {
     Cpu cpu;
     cpu.esp = 0x0FF00000;
     cpu.Put(Constant::Half, F32(0.5));
-    cpu.Put(Ptr<F32>(0x108F924), F32(0.25));  // The square follows the node if it has moved by more than 0.5.
+    cpu.Put(Ptr<F32>(0x108F924), F32(0.25));  // the square of 0.5
     cpu.Put(Ptr<Pose>(0x1188FE4),
             {{{F32(1), F32(), F32(), F32()}, {F32(), F32(1), F32(), F32()}, {F32(), F32(), F32(1), F32()}}});
     cpu.Put(batch->*QuadBatch::Vertices + 2, Ptr<QuadVertex>(cpu.Alloc(4096 * sizeof(QuadVertex))));
@@ -31,14 +31,14 @@ TEST(GroundQuad, IsDrawnWhileTheCameraIsNear) {
     cpu.W32(quad, vtable);
     cpu.W32(quad + lastFit, ~0u);
 
+    // The square only follows the node after more than 200, and if the node has moved by more than 0.5.
     const struct {
         u32 Time;
         float Distance, X;
         float QuadX;  // 0 if no square is drawn
         int Quads, Updates;
-    } steps[] = {{1000, 501, 7, 0, 0, 0}, {1000, 500, 7, 0, 0, 1},  {1000, 99, 7, 7, 1, 2},
-                 {1150, 99, 9, 7, 2, 3},  // It only follows the node after more than 200.
-                 {1201, 99, 9, 9, 3, 4},  {1402, 99, 9.4f, 9, 4, 5}};
+    } steps[] = {{1000, 501, 7, 0, 0, 0}, {1000, 500, 7, 0, 0, 1}, {1000, 99, 7, 7, 1, 2},
+                 {1150, 99, 9, 7, 2, 3},  {1201, 99, 9, 9, 3, 4},  {1402, 99, 9.4f, 9, 4, 5}};
     for (const auto& step : steps) {
         SCOPED_TRACE(step.Time + step.Distance);
         cpu.WF32(quad + place + 12, step.X);
