@@ -33,7 +33,11 @@ TEST(CarSettings, HaveTheRecordedConsequences) {
     const Change changes[] = {
         {"nothing", [](TestDrive&) {}},
         Setting("drive cut", SimCar::DriveCut, 1),
-        Setting("restricted", SimCar::Restricted, 1),
+        {"restricted to gear 3",
+         [](TestDrive& drive) {
+             drive.Set(SimCar::Restricted, 1);
+             drive.Set(SimCar::MaxGear, 4);
+         }},
         Setting("keeps its gear", SimCar::KeepsGearUnderThrottle, 1),
         Setting("RpmScale 0.7", SimCar::RpmScale, 0.7),
         Setting("RpmBonus 900", SimCar::RpmBonus, 900),
