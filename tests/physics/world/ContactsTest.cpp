@@ -171,13 +171,15 @@ TEST(Contacts, SettlingBodyIsSupportedByTheGroundThatItTouches) {
     cpu.Put(Ptr<F32>(0x108A7D0), F32(0.7));  // the least cosine for a supporting normal
     const Ptr<SimBody> ball = world.Add(SimBody::Dynamic, 1);
     world.SetSphere(ball, 0.5);
-    world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0);
+    // The ball touches a wall and two triangles of the ground. The wall does not support it.
+    world.AddTerrain({{Point(0.45, -9, -9), Point(0.45, 0, 9), Point(0.45, 9, -9)}}, 0);
+    for (int i = 0; i < 2; ++i) world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0);
     cpu.Put(ball->*SimBody::Position, Point(0, 0, 0.45));
     const Ptr<SimBody> body(cpu.Alloc(Support + 4));  // Add allocates no space for Support
     cpu.Map(body.Address, cpu.Read(ball.Address, Support));
     cpu.Invoke(MeasureSupport, body.Address);
-    ASSERT_EQ(cpu.Get(ContactBuffer::Count), 1);
-    EXPECT_EQ(cpu.RF32(body.Address + Support), 0.5);
+    ASSERT_EQ(cpu.Get(ContactBuffer::Count), 3);
+    EXPECT_EQ(cpu.RF32(body.Address + Support), 1);
 }
 
 TEST(Contacts, BoxesPushEachOtherApart) {

@@ -93,6 +93,20 @@ TEST_F(GeometryTest, CornersHavePassedThroughATriangleIfTheyMovedThatFar) {
     }
 }
 
+TEST_F(GeometryTest, LinesHitATriangleWithinTheirLength) {
+    constexpr u32 testLine = 0xE6C9FC;
+    const Ptr<Vec3> ground = Store(Triangle{{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}).As<Vec3>();
+    for (const auto& [x, length, isWholeLine, wanted] :
+         {std::tuple{1, 4.0, 0, 1}, {1, 1.5, 0, 0}, {1, 1.5, 1, 1}, {1, -4.0, 0, 0}, {9, 4.0, 1, 0}}) {
+        const Ptr<u8> hit = Store(u64{}).As<u8>();
+        CallAddress(cpu, From{0}, testLine, hit, ground, ground + 1, ground + 2, Store(Point(x, 0, 2)),
+                    Store(Point(0, 0, -length)), isWholeLine);
+        EXPECT_EQ(cpu.Get(hit), wanted) << x << " " << length;
+        if (!wanted) continue;
+        EXPECT_NEAR(cpu.RF32(hit.Address + 4), 2 / length, 1e-6);  // where on the line it is
+    }
+}
+
 TEST_F(GeometryTest, BoxesAreApartOnlyIfAllAxesSeparateThem) {
     const auto origin = Store(Point(0, 0, 0));
     const auto half = Store(Point(1, 1, 1));
