@@ -104,8 +104,11 @@ bool MadeUpMemory::AnswerCall(u32 target) {
     AddToHash(target);
     AddToHash(_cpu.ecx);
     if (_writtenBefore.Begin == _cpu.esp + 4)
-        for (u32 address = _writtenBefore.Begin; address != _writtenBefore.End; address += 4)
-            AddToHash(MakeUpOnce(address));
+        for (u32 address = _writtenBefore.Begin; address != _writtenBefore.End; address += 4) {
+            const u32 argument = MakeUpOnce(address);
+            if (IsNan(argument)) throw Unsuitable();
+            AddToHash(argument);
+        }
     _cpu.eax = MakeUp(8 * _calls);
     _cpu.edx = MakeUp(8 * _calls + 4);
     _cpu.FRet = static_cast<i32>(_cpu.edx % 64) / 8.0 - 2;
