@@ -137,12 +137,11 @@ TEST(Contacts, ThinWallsPushInOneDirection) {
     const struct {
         Contact First, Second;
         std::vector<double> Ups;
-        int Material;
-    } cases[] = {{{1, 1}, {1.1, -1}, {-1}, 2},
-                 {{1, -1}, {1.1, 1}, {-1}, 1},
-                 {{1, 1}, {-1, -1}, {1, -1}, 1},
-                 {{1, 1}, {-1, 0.6}, {1, 0.6}, 1},
-                 {{1, 1}, {1.1, 1}, {1}, 1}};
+    } cases[] = {{{1, 1}, {1.1, -1}, {-1}},
+                 {{1, -1}, {1.1, 1}, {-1}},
+                 {{1, 1}, {-1, -1}, {1, -1}},
+                 {{1, 1}, {-1, 0.6}, {1, 0.6}},
+                 {{1, 1}, {1.1, 1}, {1}}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         RigidWorld world;
@@ -153,14 +152,14 @@ TEST(Contacts, ThinWallsPushInOneDirection) {
             cpu.Put(ContactBuffer::Point + count, Point(0, 0, contact.Height));
             cpu.Put(ContactBuffer::Normal + count,
                     Point(std::sqrt(1 - contact.Up * contact.Up), 0, contact.Up));
-            cpu.Put(ContactBuffer::Material + count, static_cast<u8>(count + 1));
+            cpu.Put(ContactBuffer::Material + count, static_cast<u8>(2 - count));
             ++count;
         }
         cpu.Put(ContactBuffer::Count, count);
         MergeTerrainContacts(cpu, 0, body);
         ASSERT_EQ(cpu.Get(ContactBuffer::Count), c.Ups.size());
         for (u32 i = 0; i < c.Ups.size(); ++i) EXPECT_EQ(cpu.Get(ContactBuffer::Normal + i).z, F32(c.Ups[i]));
-        EXPECT_EQ(cpu.Get(ContactBuffer::Material), c.Material);
+        EXPECT_EQ(cpu.Get(ContactBuffer::Material), 2);  // the greater of the two
     }
 }
 

@@ -285,6 +285,7 @@ TEST_F(ObjectRegistryTest, DrawsTheModelsAtTheBonesOfItsObjects) {
     const auto drawInstances = [&](u32 pass) {
         drawn.clear();
         Machine.Put(blend->*BlendState::AlphaTest, 0);
+        Machine.Put(blend->*BlendState::AlphaReference, 9);
         Machine.Put(TheStateCache->*RenderStateCache::Material, material);
         Machine.Put(TheStateCache->*RenderStateCache::Blending, blend);
         Machine.Invoke(pass, Registry.Address, {0});

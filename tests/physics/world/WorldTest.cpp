@@ -122,6 +122,8 @@ TEST(World, ForgetsItsPairsAndItsBodies) {
         cpu.Put(body->*SimBody::Pairs, {pair, pair + 1, pair + 1});
         cpu.Put(body->*SimBody::Paired, 1);
     }
+    cpu.Invoke(Routines::RemoveBody, world.World.Address, {cpu.Alloc(616)});
+    EXPECT_EQ(cpu.eax & 0xFF, 0u) << "removed a body that it does not have";
     cpu.Invoke(resetPairs, world.World.Address);
     for (const auto body : bodies) {
         EXPECT_EQ(cpu.Get(body->*SimBody::Pairs).Count(), 0u);
