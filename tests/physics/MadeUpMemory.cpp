@@ -17,6 +17,9 @@ constexpr u32 StackTop = 0x0FF00000, StackSize = 0x100000, Heap = 0x100000;
 // does not need much memory. The size is a multiple of those of most elements of vectors.
 constexpr u32 ObjectSize = 0x300, FirstObject = 100 * ObjectSize;
 
+// These bits mark the steps that are no pairs of fields.
+constexpr u32 ReadsNumber = 1u << 31, Changes = 1u << 30, StoresNumber = 3u << 30;
+
 // Thrown to end a run without a result.
 struct Unsuitable {};
 
@@ -33,6 +36,12 @@ bool IsStack(u32 address) { return address - (StackTop - StackSize) < 2 * StackS
 bool IsNan(u32 word) {
     constexpr u32 negativeIntegers = 0xFFFF0000;
     return std::isnan(std::bit_cast<float>(word)) && word < negativeIntegers;
+}
+
+// Whether a word is a floating-point number like those that MakeUp returns, and not 0.
+bool IsNumber(u32 word) {
+    const float size = std::abs(std::bit_cast<float>(word));
+    return size > 1e-6f && size < 1e6f;
 }
 
 }  // namespace
@@ -95,8 +104,11 @@ bool MadeUpMemory::AnswerCall(u32 target) {
     AddToHash(target);
     AddToHash(_cpu.ecx);
     if (_writtenBefore.Begin == _cpu.esp + 4)
-        for (u32 address = _writtenBefore.Begin; address != _writtenBefore.End; address += 4)
-            AddToHash(MakeUpOnce(address));
+        for (u32 address = _writtenBefore.Begin; address != _writtenBefore.End; address += 4) {
+            const u32 argument = MakeUpOnce(address);
+            if (IsNan(argument)) throw Unsuitable();
+            AddToHash(argument);
+        }
     _cpu.eax = MakeUp(8 * _calls);
     _cpu.edx = MakeUp(8 * _calls + 4);
     _cpu.FRet = static_cast<i32>(_cpu.edx % 64) / 8.0 - 2;
@@ -114,6 +126,7 @@ void MadeUpMemory::Prepare(u32 address, i32 size, bool isWrite) {
 
     const u32 field = address % ObjectSize * 2 + isWrite;
     _result.Steps.push_back(std::exchange(_lastField, field) << 16 | field);
+    if (!isWrite && size == 4 && IsNumber(MakeUpOnce(address))) _result.Steps.push_back(ReadsNumber | field);
     if (!isWrite) return;
     if (address != _lastWritten.End) _writtenBefore = std::exchange(_lastWritten, {address, address});
     _lastWritten.End = address + 4;
@@ -140,6 +153,7 @@ void MadeUpMemory::HashChanges() {
         if (IsNan(word)) throw Unsuitable();
         AddToHash(address);
         AddToHash(word);
+        _result.Steps.push_back((IsNumber(word) ? StoresNumber : Changes) | address % ObjectSize);
     }
 }
 

@@ -23,8 +23,10 @@ class MadeUpMemory {
         // results, the words that it has changed outside its stack frame, the arguments of its calls, and the
         // text of an exception.
         u32 Hash = 0;
-        // Which fields the routine has used one after the other, as a sorted list of numbers for such pairs
-        // of fields. On another path through its code, a routine has other steps.
+        // Numbers for what the routine has done, sorted: which fields it has used one after the other, from
+        // which it has read a floating-point number other than 0, and which it has changed. On another path
+        // through its code, a routine has other steps. Where it reads zeros, it shows little of what it
+        // calculates.
         std::vector<u32> Steps;
     };
 

@@ -86,7 +86,7 @@ bool DoesAsRecorded(u32 address, const std::vector<Trial>& trials) {
 // Returns a few trials that together show the most of what a routine can do, the best ones first, and after
 // them the known trials with chosen words.
 std::vector<Trial> ChooseTrials(u32 address, const std::vector<Trial>& known) {
-    constexpr u32 memories = 300;
+    constexpr u32 memories = 3000;
     constexpr std::size_t most = 8;
     struct Candidate {
         Trial TheTrial;

@@ -74,6 +74,8 @@ TEST_F(CarMovesTest, JumpsUpToThreeTimesBeforeItLands) {
     Moves.Sp = 5;
     EXPECT_FALSE(jumpAgain());
     EXPECT_EQ(Moves.Last, "jump: not enough SP (5 / 10)");
+    Moves.Sp = 10;
+    EXPECT_TRUE(jumpAgain());
 }
 
 TEST_F(CarMovesTest, SlidesRepeatedlyToTheSameSideWithRisingCost) {
@@ -186,6 +188,9 @@ TEST_F(CarMovesTest, RaisesTheLevelOfBoostsThatFollowSoon) {
     Moves.BoostNeedSp = 5;
     Moves.Sp = 19;
     EXPECT_FALSE(Moves.Boost());
+    Moves.Sp = 20;
+    EXPECT_TRUE(Moves.Boost());
+    end();
     Car.SetThrottle(0);
     EXPECT_FALSE(Moves.Boost());
     EXPECT_EQ(Moves.Last, "boost: needs throttle");

@@ -148,6 +148,7 @@ TEST(CarPhysics, ListsAThousandTrianglesAtMost) {
     for (i32 id = 0; id < 1500; ++id) w.Field.Ids.push_back(id);
     w.Query();
     EXPECT_EQ(w.Listed(), 1000u);
+    EXPECT_EQ(w.Entry(0).Address, 0x50000000u);  // the record of id 0
     EXPECT_EQ(w.Machine.R32(TerrainList::Triangles.Address + 4000), 0u);
     w.Query();
     EXPECT_EQ(w.Listed(), 1000u);
@@ -183,7 +184,10 @@ TEST(CarPhysics, ReadsBackTheSpecThatItApplied) {
     const float raised = 0.25f;
     WheelPoints mounts;
     mounts.fill(raised);
+    const auto load = ValueAt(Ptr<SimCar>(w.Car.Car)->*SimCar::WheelLoad, 0);
+    w.Machine.Put(load, F32(5));
     w.Car.Apply(spec, mounts, WheelSizes{0.3f, 0.3f, 0.4f, 0.4f});
+    EXPECT_EQ(w.Machine.Get(load), 0);
     CarSpec read = w.Car.ReadSpec();
     EXPECT_NEAR(read.SteerPower, spec.SteerPower, 1e-5);
     read.SteerPower = spec.SteerPower;
@@ -266,7 +270,9 @@ TEST(CarPhysics, SkipsHullTrianglesWithInvalidVertices) {
 // Adds a body whose hull is a box from 0.2 to 0.9 m above the body's position. AddAiBody moves the box down
 // until it stands on that position.
 u32 AddOtherCar(CarPhysics& car) {
-    const Demo::Hull hull = Demo::MakeCarHull();
+    Demo::Hull hull = Demo::MakeCarHull();
+    hull.Vertices[4 * 3 + 2] = 0.35f;  // so low that AddAiBody moves it down to the ground, too
+    hull.Vertices[5 * 3 + 2] = 0.45f;
     return car.AddAiBody(900, hull.Vertices, hull.Triangles, std::array{5.0f, 6.0f, 7.0f},
                          std::array<float, 9>{1, 0, 0, 0, 1, 0, 0, 0, 1}, std::array{1.0f, 2.0f, 3.0f}, true);
 }
@@ -300,6 +306,8 @@ TEST(CarPhysics, AddsPairsAndRemovesOtherCars) {
     const auto mesh = w.Machine.Get(w.Machine.Get(body->*SimBody::Shapes).Begin)->*SimShape::Hull;
     const auto vertices = w.Machine.Get(mesh->*SimHull::Vertices);
     EXPECT_EQ(w.Machine.Get(vertices).z, 0);
+    EXPECT_EQ(w.Machine.Get(vertices + 4).z, 0);
+    EXPECT_NEAR(w.Machine.Get(vertices + 5).z, 0.25, 1e-6);
     EXPECT_NEAR(w.Machine.Get(vertices + 7).z, 0.7, 1e-6);
     EXPECT_EQ(w.Machine.Get(mesh->*SimHull::Bounds).low.z, 0);
     EXPECT_EQ(w.Machine.Get(body->*SimBody::World).Address, w.Car.World);
@@ -327,11 +335,11 @@ TEST(CarPhysics, AddsPairsAndRemovesOtherCars) {
     for (int tick = 0; tick < 2; ++tick) {
         w.Car.BeginPairs();
         for (std::size_t i = 0; i < 33; ++i) w.Car.PairAi(bodies[i % 2].Address);
+        const auto pairs = w.Machine.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Pairs);
+        for (u32 i = 0; i < 33; ++i) EXPECT_EQ(w.Machine.Get(pairs.Begin + i), bodies[i % 2]) << i;
     }
     EXPECT_EQ(w.Car.PairCount(), 33);
     EXPECT_EQ(w.Machine.Get(body->*SimBody::RefCount), references + 34);
-    const auto pairs = w.Machine.Get(Ptr<SimCar>(w.Car.Car)->*SimBody::Pairs);
-    for (u32 i = 0; i < 33; ++i) EXPECT_EQ(w.Machine.Get(pairs.Begin + i), bodies[i % 2]) << i;
 
     w.Car.RemoveAiBody(body.Address);
     EXPECT_FALSE(w.Machine.Get(body->*SimBody::World));

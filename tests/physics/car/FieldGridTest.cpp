@@ -54,15 +54,18 @@ TEST(FieldGrid, ConvertsBetweenPhysicsSpaceAndGameSpace) {
     FieldGrid grid;
     grid.Add("tile", {100, 201, 5, 104, 201, 5, 100, 205, 5}, {true});
     grid.Activate("tile");
-    grid.SetFrame({0, 0, 0}, {100, 200, 5}, std::numbers::pi_v<float> / 2);
-    const FieldPoint game = grid.ToGame({1, 0, 0});
+    grid.SetFrame({30, 40, -1}, {100, 200, 4}, std::numbers::pi_v<float> / 2);
+    const FieldPoint game = grid.ToGame({31, 40, 2});
     const FieldPoint back = grid.ToPhysics(game);
     EXPECT_NEAR(game.X, 100, 1e-4);
     EXPECT_NEAR(game.Y, 201, 1e-4);
-    EXPECT_NEAR(back.X, 1, 1e-4);
+    EXPECT_NEAR(game.Z, 7, 1e-4);
+    EXPECT_NEAR(back.X, 31, 1e-4);
+    EXPECT_NEAR(back.Z, 2, 1e-4);
     EXPECT_NEAR(grid.DirToGame({1, 0, 0}).Y, 1, 1e-6);
-    EXPECT_EQ(IdsIn(grid, Around(1.5f, -0.5f, 0.4f)), (std::vector<std::int32_t>{0}));
-    EXPECT_NEAR(grid.Triangle(0).A.X, 1, 1e-4);
+    EXPECT_EQ(IdsIn(grid, Around(31.5f, 39.5f, 0.4f)), (std::vector<std::int32_t>{0}));
+    EXPECT_NEAR(grid.Triangle(0).A.X, 31, 1e-4);
+    EXPECT_NEAR(grid.Triangle(0).A.Z, 0, 1e-4);
     EXPECT_EQ(grid.FrameCount(), 1u);
 }
 

@@ -6,6 +6,7 @@
 #include "physics/runtime/layout/Routines.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "physics/runtime/layout/SimWorld.h"
+#include "physics/runtime/layout/Terrain.h"
 #include "standins/files/CarImages.h"
 
 namespace Velmora::Exact::X86 {
@@ -141,6 +142,9 @@ TEST_F(CarObject, WakesARestingBody) {
     Invoke(Sleep, body.Address);
     const Vec3 place = Get(body, SimBody::Position);
     Drive(20);
+    Physics->Machine().Put(ContactBuffer::Count, 1);
+    for (const u32 afterContact : {RespondAndWake, WakeAfterResponse})
+        Invoke(afterContact, body.Address, {Physics->Car, 1});  // A sensor does not wake the body.
     EXPECT_EQ(Get(body, SimBody::Kind), SimBody::BodyKind::Resting);
     EXPECT_EQ(Get(body, SimBody::Position).y, place.y);
     Drive(200);
@@ -173,6 +177,18 @@ TEST_F(CarObject, ListsTheBodiesThatItTouches) {
         EXPECT_LT(cpu.Get(car->*SimCar::ContactPoint + last).y, Physics->Position(1) - 1);
         Drive(5);
         EXPECT_EQ(Get(SimBody::LinearVelocity).y < speed, isSensor) << "only a sensor lets the car pass";
+    }
+}
+
+TEST_F(CarObject, DoesNotPushOtherBodiesIfItRespondsAlone) {
+    for (const bool isAlone : {false, true}) {
+        Start();
+        Cpu& cpu = Physics->Machine();
+        const Ptr<SimBody> body = PutInTheWay(0x10E8504, {});
+        cpu.Put(body->*SimBody::Kind, SimBody::Dynamic);
+        cpu.Put(Ptr<SimCar>(Physics->Car)->*SimBody::RespondsAlone, isAlone);
+        while (!Get(SimBody::TouchedBody) && Physics->TickCount() < 600) Drive(1);
+        EXPECT_EQ(Get(body, SimBody::LinearVelocity).y < -1, !isAlone);
     }
 }
 

@@ -33,7 +33,11 @@ TEST(CarSettings, HaveTheRecordedConsequences) {
     const Change changes[] = {
         {"nothing", [](TestDrive&) {}},
         Setting("drive cut", SimCar::DriveCut, 1),
-        Setting("restricted", SimCar::Restricted, 1),
+        {"restricted to gear 3",
+         [](TestDrive& drive) {
+             drive.Set(SimCar::Restricted, 1);
+             drive.Set(SimCar::MaxGear, 4);
+         }},
         Setting("keeps its gear", SimCar::KeepsGearUnderThrottle, 1),
         Setting("RpmScale 0.7", SimCar::RpmScale, 0.7),
         Setting("RpmBonus 900", SimCar::RpmBonus, 900),
@@ -55,7 +59,7 @@ TEST(CarSettings, HaveTheRecordedConsequences) {
         Setting("SuStable 1", SimCar::SuStable, 1),
         {"fast, in a long gear",
          [](TestDrive& drive) {
-             drive.Set(SimCar::DriveRatio, F32(1));
+             drive.Set(SimCar::DriveRatio, F32(0.8));
              drive.Set(X86::SimBody::LinearVelocity, {F32(), F32(-90), F32()});
          }},
         Effect("max speed 9", setMaxSpeed, {std::bit_cast<std::uint32_t>(9.0f)}),

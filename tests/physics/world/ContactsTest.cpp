@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <random>
+#include <vector>
 
 #include "physics/translated/world/ContactResponse.h"
 #include "physics/translated/world/SphereContact.h"
@@ -127,6 +129,40 @@ TEST(Contacts, FixedFrictionSlowsASlidingBall) {
     EXPECT_NEAR(force.x, -10, 1e-4);
 }
 
+// The two sides of a thin wall push a body in opposite directions. Only the side that faces the body counts.
+TEST(Contacts, ThinWallsPushInOneDirection) {
+    struct Contact {
+        double Height, Up;  // how far the point is above the body, and the z component of the normal
+    };
+    const struct {
+        Contact First, Second;
+        std::vector<double> Ups;
+    } cases[] = {{{1, 1}, {1.1, -1}, {-1}},
+                 {{1, -1}, {1.1, 1}, {-1}},
+                 {{1, 1}, {-1, -1}, {1, -1}},
+                 {{1, 1}, {-1, 0.6}, {1, 0.6}},
+                 {{1, 1}, {1.1, 1}, {1}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        RigidWorld world;
+        Cpu& cpu = world.Machine;
+        const Ptr<SimBody> body = world.Add(SimBody::Dynamic, 1);
+        u8 count = 0;
+        for (const Contact& contact : {c.First, c.Second}) {
+            cpu.Put(ContactBuffer::Point + count, Point(0, 0, contact.Height));
+            cpu.Put(ContactBuffer::Normal + count,
+                    Point(std::sqrt(1 - contact.Up * contact.Up), 0, contact.Up));
+            cpu.Put(ContactBuffer::Material + count, static_cast<u8>(2 - count));
+            ++count;
+        }
+        cpu.Put(ContactBuffer::Count, count);
+        MergeTerrainContacts(cpu, 0, body);
+        ASSERT_EQ(cpu.Get(ContactBuffer::Count), c.Ups.size());
+        for (u32 i = 0; i < c.Ups.size(); ++i) EXPECT_EQ(cpu.Get(ContactBuffer::Normal + i).z, F32(c.Ups[i]));
+        EXPECT_EQ(cpu.Get(ContactBuffer::Material), 2);  // the greater of the two
+    }
+}
+
 TEST(Contacts, SettlingBodyIsSupportedByTheGroundThatItTouches) {
     constexpr u32 MeasureSupport = 0x61D682, Support = 616;
     RigidWorld world;
@@ -134,13 +170,15 @@ TEST(Contacts, SettlingBodyIsSupportedByTheGroundThatItTouches) {
     cpu.Put(Ptr<F32>(0x108A7D0), F32(0.7));  // the least cosine for a supporting normal
     const Ptr<SimBody> ball = world.Add(SimBody::Dynamic, 1);
     world.SetSphere(ball, 0.5);
-    world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0);
+    // The ball touches a wall and two triangles of the ground. The wall does not support it.
+    world.AddTerrain({{Point(0.45, -9, -9), Point(0.45, 0, 9), Point(0.45, 9, -9)}}, 0);
+    for (int i = 0; i < 2; ++i) world.AddTerrain({{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}, 0);
     cpu.Put(ball->*SimBody::Position, Point(0, 0, 0.45));
     const Ptr<SimBody> body(cpu.Alloc(Support + 4));  // Add allocates no space for Support
     cpu.Map(body.Address, cpu.Read(ball.Address, Support));
     cpu.Invoke(MeasureSupport, body.Address);
-    ASSERT_EQ(cpu.Get(ContactBuffer::Count), 1);
-    EXPECT_EQ(cpu.RF32(body.Address + Support), 0.5);
+    ASSERT_EQ(cpu.Get(ContactBuffer::Count), 3);
+    EXPECT_EQ(cpu.RF32(body.Address + Support), 1);
 }
 
 TEST(Contacts, BoxesPushEachOtherApart) {

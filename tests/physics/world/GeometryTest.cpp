@@ -75,6 +75,38 @@ TEST_F(GeometryTest, BoxAndTriangleTouchAlongTheAxisOfLeastOverlap) {
     }
 }
 
+TEST_F(GeometryTest, CornersHavePassedThroughATriangleIfTheyMovedThatFar) {
+    constexpr u32 testCorner = 0xE5F060;
+    const auto ground = Store(Triangle{{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}});
+    const auto up = Store(Point(0, 0, 1));
+    const auto depth = Store(F32());
+    for (const auto& [x, z, movement, wanted] : {std::tuple{1.0, -0.05, -0.2, 0.05},
+                                                 {1.0, -0.05, -0.04, 0.0},
+                                                 {1.0, 0.05, -0.2, 0.0},
+                                                 {20.0, -0.05, -0.2, 0.0}}) {
+        cpu.Put(depth, F32());
+        const auto hit =
+            CallAddress<u8>(cpu, From{0}, testCorner, Ptr<void>(), Store(Point(x, 0, 0)),
+                            Store(Point(x, 0, z)), Store(Point(0, 0, movement)), up, ground, depth);
+        EXPECT_EQ(hit, wanted > 0) << x << " " << z << " " << movement;
+        EXPECT_EQ(cpu.Get(depth), F32(wanted));
+    }
+}
+
+TEST_F(GeometryTest, LinesHitATriangleWithinTheirLength) {
+    constexpr u32 testLine = 0xE6C9FC;
+    const Ptr<Vec3> ground = Store(Triangle{{Point(-9, -9, 0), Point(9, -9, 0), Point(0, 9, 0)}}).As<Vec3>();
+    for (const auto& [x, length, isWholeLine, wanted] :
+         {std::tuple{1, 4.0, 0, 1}, {1, 1.5, 0, 0}, {1, 1.5, 1, 1}, {1, -4.0, 0, 0}, {9, 4.0, 1, 0}}) {
+        const Ptr<u8> hit = Store(u64{}).As<u8>();
+        CallAddress(cpu, From{0}, testLine, hit, ground, ground + 1, ground + 2, Store(Point(x, 0, 2)),
+                    Store(Point(0, 0, -length)), isWholeLine);
+        EXPECT_EQ(cpu.Get(hit), wanted) << x << " " << length;
+        if (!wanted) continue;
+        EXPECT_NEAR(cpu.RF32(hit.Address + 4), 2 / length, 1e-6);  // where on the line it is
+    }
+}
+
 TEST_F(GeometryTest, BoxesAreApartOnlyIfAllAxesSeparateThem) {
     const auto origin = Store(Point(0, 0, 0));
     const auto half = Store(Point(1, 1, 1));

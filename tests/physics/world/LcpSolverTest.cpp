@@ -4,6 +4,9 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+#include <tuple>
+
 #include "standins/physics/ContactProblem.h"
 
 namespace Velmora::Exact::X86 {
@@ -54,6 +57,38 @@ TEST_F(LcpSolverTest, FindsTheSameValidSolutionInHostAndEmulatedMemory) {
             }
         }
     }
+}
+
+// Other tests solve contacts. Here, variables have bounds of all kinds, and some slacks are exactly 0.
+TEST_F(LcpSolverTest, KeepsToBoundsOfAllKinds) {
+    const F32 most = cpu.Get(Constant::NoUpperBound), least = cpu.Get(Constant::NoLowerBound);
+    const std::pair<F32, F32> bounds[] = {{F32(), most},         {F32(-0.25), F32(0.5)}, {F32(), F32()},
+                                          {F32(-0.125), most},   {least, F32(0.25)},     {F32(-2), F32(0.5)},
+                                          {F32(), F32(0.03125)}, {least, F32()},         {least, most}};
+    std::mt19937 random(3);
+    int solved = 0;
+    u32 hash = 2166136261;
+    for (int i = 0; i < 400; ++i) {
+        ContactProblem given(1 + i % 12);
+        for (std::size_t row = 0; row < given.Rhs.size(); ++row) {
+            std::tie(given.Lo[row], given.Hi[row]) = bounds[random() % std::size(bounds)];
+            given.Friction[row] = -1;
+            given.Rhs[row] = random() % 4 ? F32(random() / 2147483648.0 - 1) : F32();
+        }
+        LcpProblem problem = given.PutInto(cpu, Arrays);
+        SolveLcp(cpu, problem);
+        bool isSolved = true;
+        for (u32 row = 0; row < given.Rhs.size(); ++row) {
+            const F32 x = cpu.Get(problem.Solution + row), w = cpu.Get(problem.Slack + row);
+            for (const F32 value : {x, w}) hash = (hash ^ std::bit_cast<u32>(value)) * 16777619;
+            isSolved &= given.Lo[row] <= x && x <= given.Hi[row] && (w <= 0 || x == given.Lo[row]) &&
+                        (w >= 0 || x == given.Hi[row]);
+        }
+        solved += isSolved;
+    }
+    // Like the PC program, the solver gives up if a variable at a bound leaves no room for a step.
+    EXPECT_EQ(solved, 395);
+    EXPECT_EQ(hash, 2823647133);
 }
 
 TEST_F(LcpSolverTest, RemovingARowLeavesTheFactorsOfTheSmallerMatrix) {

@@ -47,6 +47,7 @@ class Crates {
             const u32 arguments[] = {std::bit_cast<u32>(0.016f)};
             _physics.Invoke(0xE67DD7, _physics.World, arguments);
             for (const Ptr<SimBody> body : {Upper, Lower}) Hash.Add(_cpu, body.Address, 616);
+            Hash.Add(_cpu, _physics.World + SimWorld::Dt.Offset, 8);  // the length of the last step
         }
     }
 

@@ -74,17 +74,20 @@ TEST(WorldUpdate, CallsTheFunctionsThatTheKindsOfTheBodiesNeed) {
         i32 KindA, KindB;
         bool Paired, Contacts;
         const char* Calls;  // see RigidWorld::Calls
+        bool IsActiveB = true;
     };
     for (const Case& c :
          {Case{2, 2, false, true, "A5 B5 A8 A9 A10B A11B B12A B8 B9 "},
           Case{2, 1, true, true, "A5 B5 A8 A9 A10B A11B B12A "}, Case{2, 1, false, false, "A5 A8 A9 A10B "},
           Case{2, 4, false, true, "A5 A8 A9 A10B A11B! B12A! "}, Case{2, 3, false, true, "A5 A8 A9 A10B A9 "},
-          Case{3, 2, false, true, "B5 A10B B9 B8 B9 "}, Case{0, 6, true, true, ""}}) {
+          Case{3, 2, false, true, "B5 A10B B9 B8 B9 "}, Case{0, 6, true, true, ""},
+          Case{2, 2, false, true, "A5 B5 A8 A9 ", false}}) {
         RigidWorld world;
         Cpu& cpu = world.Machine;
         const Ptr<SimBody> a = world.Add(c.KindA, 1);
         const Ptr<SimBody> b = world.Add(c.KindB, 1);
         cpu.Put(b->*SimBody::Paired, c.Paired);
+        cpu.Put(b->*SimBody::Active, c.IsActiveB);
         // The type information (RTTI) from which a cast sees that B is a body.
         const u32 typeInfo = 0x6000;
         cpu.W32(RigidWorld::BodyVtable - 4, typeInfo);
@@ -104,7 +107,51 @@ TEST(WorldUpdate, CallsTheFunctionsThatTheKindsOfTheBodiesNeed) {
         UpdateWorld(cpu, world.World);
         EXPECT_EQ(world.Calls, c.Calls);
         EXPECT_EQ(cpu.Get(ContactBuffer::Normal).z, c.KindA == SimBody::Traffic ? -1 : 1);
+        EXPECT_EQ(cpu.esp, RigidWorld::Stack);
     }
+}
+
+TEST(World, ForgetsItsPairsAndItsBodies) {
+    constexpr u32 resetPairs = 0xE67CA2, deleteWorld = 0xE68118;
+    RigidWorld world;
+    Cpu& cpu = world.Machine;
+    const std::array bodies{world.Add(SimBody::Dynamic, 1), world.Add(SimBody::Traffic, 1)};
+    for (const auto body : bodies) {
+        const Ptr<Ptr<SimBody>> pair(cpu.Alloc(4));
+        cpu.Put(pair, bodies[0]);
+        cpu.Put(body->*SimBody::Pairs, {pair, pair + 1, pair + 1});
+        cpu.Put(body->*SimBody::Paired, 1);
+    }
+    cpu.Invoke(Routines::RemoveBody, world.World.Address, {cpu.Alloc(616)});
+    EXPECT_EQ(cpu.eax & 0xFF, 0u) << "removed a body that it does not have";
+    cpu.Invoke(resetPairs, world.World.Address);
+    for (const auto body : bodies) {
+        EXPECT_EQ(cpu.Get(body->*SimBody::Pairs).Count(), 0u);
+        EXPECT_EQ(cpu.Get(body->*SimBody::Paired), 0);
+    }
+
+    cpu.Put(world.World->*SimWorld::VtablePointer, 0);
+    cpu.Invoke(deleteWorld, world.World.Address, {1});
+    EXPECT_EQ(cpu.eax, world.World.Address);
+    EXPECT_EQ(cpu.Get(world.World->*SimWorld::VtablePointer), SimWorld::Vtable);
+    const auto anchor = world.World->*SimWorld::Bodies;
+    EXPECT_EQ(cpu.Get(anchor->*BodyNode::Next), anchor);
+    EXPECT_EQ(cpu.Get(anchor->*BodyNode::Prev), anchor);
+}
+
+TEST(World, StartsEmptyInMemoryThatWasUsedBefore) {
+    RigidWorld other;
+    Cpu& cpu = other.Machine;
+    cpu.Put(Ptr<F32>(0x107F940), F32(0.25));  // the length of a step
+    const Ptr<SimWorld> world(cpu.Alloc(140));
+    cpu.Fill(world.Address, 0x55, 140);
+    cpu.Invoke(Routines::ConstructWorld, world.Address);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::VtablePointer), SimWorld::Vtable);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::FixedStep), 0.25);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::StepRemainder), 0);
+    EXPECT_EQ(cpu.Get(world->*SimWorld::RowsUsed), 0u);
+    SolveWorld(cpu, world);  // has no bodies
+    EXPECT_EQ(other.Calls, "");
 }
 
 }  // namespace
