@@ -84,6 +84,8 @@ void MadeUpMemory::Call(u32 routine) {
     _cpu.FClear();
     _cpu.FPush(1.5);
     _cpu.FRet = 0.5;
+    // The SSE registers get made-up values, so that no result depends on what has run before.
+    for (int r = 0; r < 8; ++r) _cpu.LoadXmm(r, StackTop + 16 * static_cast<u32>(r));
     try {
         _cpu.Call(routine);
     } catch (const Exception& error) {
@@ -118,7 +120,7 @@ bool MadeUpMemory::AnswerCall(u32 target) {
 
 // Called before the processor reads or writes some bytes.
 void MadeUpMemory::Prepare(u32 address, i32 size, bool isWrite) {
-    const u32 most = _number % 16 == 0 ? 50000 : 2000;  // few runs are long, because they take time
+    const u32 most = _number % 16 == 0 ? 50000 : 2100;  // few runs are long, because they take time
     if (++_accesses > most || (size == 4 && address % 4 != 0)) throw Unsuitable();
     const u32 words = (address % 4 + static_cast<u32>(size) + 3) / 4;
     for (u32 i = 0; i < words; ++i)

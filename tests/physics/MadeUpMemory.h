@@ -33,6 +33,7 @@ class MadeUpMemory {
     // A word that has a chosen value instead of a made-up one.
     struct ChosenWord {
         u32 Address, Value;
+        bool operator==(const ChosenWord&) const = default;
     };
 
     MadeUpMemory();

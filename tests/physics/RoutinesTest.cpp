@@ -4,9 +4,9 @@
 // +ADDRESS=VALUE, because a routine does not do its main work in every memory: for example, its list may need
 // elements, or two of its objects the same name.
 //
-// To record anew what has deliberately changed, run RECORD=1 ./test DoWhatIsRecorded. This chooses new trials
-// for the routines that have changed, and keeps the lines of all others. Trials with chosen words stay, with
-// new hashes. To add one, write it with any hash and record anew.
+// To record anew what has deliberately changed, run RECORD=1 ./test DoWhatIsRecorded. This keeps all trials
+// that still work, with new hashes. To add a trial, write it with any hash and record anew. If a routine has
+// no trials, for example because you have deleted them, this chooses new ones.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
@@ -36,6 +36,7 @@ struct Trial {
     u32 Memory = 0;
     std::vector<MadeUpMemory::ChosenWord> Words;
     u32 Hash = 0;
+    bool operator==(const Trial&) const = default;
 };
 
 struct Record {
@@ -75,17 +76,18 @@ std::map<u32, Record> ReadRecords(const std::string& path) {
     return records;
 }
 
-bool DoesAsRecorded(u32 address, const std::vector<Trial>& trials) {
+// Returns the trials with what the routine does now. Leaves out those that no longer have a result.
+std::vector<Trial> RunAgain(u32 address, const std::vector<Trial>& trials) {
+    std::vector<Trial> now;
     MadeUpMemory memory;
-    return std::all_of(trials.begin(), trials.end(), [&](const Trial& trial) {
-        const auto result = memory.Run(address, trial.Memory, trial.Words);
-        return result && result->Hash == trial.Hash;
-    });
+    for (const Trial& trial : trials)
+        if (const auto result = memory.Run(address, trial.Memory, trial.Words))
+            now.push_back({trial.Memory, trial.Words, result->Hash});
+    return now;
 }
 
-// Returns a few trials that together show the most of what a routine can do, the best ones first, and after
-// them the known trials with chosen words.
-std::vector<Trial> ChooseTrials(u32 address, const std::vector<Trial>& known) {
+// Returns a few trials that together show the most of what a routine can do. The best ones come first.
+std::vector<Trial> ChooseTrials(u32 address) {
     constexpr u32 memories = 3000;
     constexpr std::size_t most = 8;
     struct Candidate {
@@ -100,29 +102,19 @@ std::vector<Trial> ChooseTrials(u32 address, const std::vector<Trial>& known) {
             candidates.push_back({{number, {}, result->Hash}, std::move(result->Steps)});
     }
     std::vector<Trial> chosen;
-    auto choose = [&](const Trial& trial, const std::vector<u32>& steps) {
-        chosen.push_back(trial);
-        for (Candidate& candidate : candidates)
-            std::erase_if(candidate.NewSteps, [&steps](u32 step) {
-                return std::binary_search(steps.begin(), steps.end(), step);
-            });
-    };
-    for (const Trial& trial : known) {
-        if (trial.Words.empty()) continue;
-        if (const auto result = memory->Run(address, trial.Memory, trial.Words))
-            choose({trial.Memory, trial.Words, result->Hash}, result->Steps);
-    }
-    for (std::size_t i = 0; i < most && !candidates.empty(); ++i) {
+    while (!candidates.empty() && chosen.size() < most) {
         const auto best = std::max_element(
             candidates.begin(), candidates.end(),
             [](const Candidate& a, const Candidate& b) { return a.NewSteps.size() < b.NewSteps.size(); });
         if (best->NewSteps.empty() && !chosen.empty()) break;
-        const Candidate taken = std::move(*best);
+        chosen.push_back(best->TheTrial);
+        const std::vector<u32> known = std::move(best->NewSteps);
         candidates.erase(best);
-        choose(taken.TheTrial, taken.NewSteps);
+        for (Candidate& candidate : candidates)
+            std::erase_if(candidate.NewSteps, [&known](u32 step) {
+                return std::binary_search(known.begin(), known.end(), step);
+            });
     }
-    std::stable_partition(chosen.begin(), chosen.end(),
-                          [](const Trial& trial) { return trial.Words.empty(); });
     return chosen;
 }
 
@@ -156,8 +148,9 @@ void RecordAnew(const std::string& path) {
     std::string text;
     for (const u32 address : Addresses) {
         const auto known = records.find(address);
-        std::vector<Trial> trials = known != records.end() ? known->second.Trials : std::vector<Trial>();
-        if (trials.empty() || !DoesAsRecorded(address, trials)) trials = ChooseTrials(address, trials);
+        std::vector<Trial> trials;
+        if (known != records.end()) trials = RunAgain(address, known->second.Trials);
+        if (trials.empty()) trials = ChooseTrials(address);
         text += fmt::format("{:08X} {}", address, names.at(address));
         for (const Trial& trial : trials) text += ToText(trial);
         text += trials.empty() ? " -\n" : "\n";
@@ -176,7 +169,7 @@ TEST(RoutinesTest, DoWhatIsRecorded) {
         const auto record = records.find(address);
         if (record == records.end())
             changed += fmt::format("{:08X} is missing\n", address);
-        else if (!DoesAsRecorded(address, record->second.Trials))
+        else if (RunAgain(address, record->second.Trials) != record->second.Trials)
             changed += fmt::format("{:08X} {}\n", address, record->second.Name);
     }
     EXPECT_EQ(changed, "")
