@@ -82,7 +82,8 @@ TEST(CpuMemory, UsesASuppliedBufferWithoutCopyingIt) {
     std::vector<std::weak_ptr<ByteBuffer>> pages;
     cpu.PageSource = [&](u32 address) {
         const auto page = address < 0x6000 ? std::make_shared<ByteBuffer>(4096, u8{9}) : nullptr;
-        if (page) page->reserve(8192);  // so that no other page directly follows this one in the computer's memory
+        if (page)
+            page->reserve(8192);  // so that no other page directly follows this one in the computer's memory
         pages.push_back(page);
         return page;
     };
