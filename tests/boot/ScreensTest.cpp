@@ -255,13 +255,13 @@ struct IntroRecorder : Drawing {
     static inline int PreparedMaterials = 0;
     void Prepare(const Asset<Material>&) override { ++PreparedMaterials; }
     void DrawCanvas(const CanvasGeometry& geometry) override {
-        // Of all textures that a camera has drawn, the intro shows the last one. Only its shapes follow.
+        // The loading screen below the intro is drawn first. The moving shapes of the intro begin with the
+        // image that its camera has drawn.
         const auto isPicture = [](const CanvasDraw& draw) { return bool(draw.Texture.As<RenderTexture>()); };
-        const auto last = std::find_if(geometry.Draws.rbegin(), geometry.Draws.rend(), isPicture);
-        if (last == geometry.Draws.rend()) return;
+        auto draw = std::ranges::find_if(geometry.Draws, isPicture);
+        if (draw == geometry.Draws.end()) return;
         Shapes.clear();
-        for (auto draw = last.base() - 1; draw < geometry.Draws.end(); ++draw)
-            Shapes += DescribeTriangles(geometry, *draw);
+        for (; draw != geometry.Draws.end(); ++draw) Shapes += DescribeTriangles(geometry, *draw);
     }
 };
 
@@ -285,7 +285,7 @@ TEST(IntroStageTest, MovesAsRecorded) {
             text += IntroRecorder::Shapes;
         }
         EXPECT_TRUE(Testing::IsAsRecorded("boot/screens/Intro.txt", text, Testing::CanvasTolerance));
-        EXPECT_GT(IntroRecorder::PreparedMaterials, 10);  // while the player waits
+        EXPECT_GT(IntroRecorder::PreparedMaterials, 10);  // so that they do not delay the game later
     });
 }
 

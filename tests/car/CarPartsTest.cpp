@@ -88,11 +88,12 @@ TEST_F(CarPartsTest, MakesTheSoundsOfDoorsAndBoot) {
 }
 
 TEST_F(CarPartsTest, PlaysTheSoundOfADoorWhereTheCarIs) {
+    // GameSound remembers for which sounds there is no file, and other tests have none for doors.
     const auto forgetFiles = [] {
         Destroy(GameSound::Ensure()->Object());
         Frame::Run(0.1);
     };
-    forgetFiles();  // other tests have no file for this sound
+    forgetFiles();
     const ByteBuffer tone = Testing::OggTone(1);
     const std::string file = "sound/fx/car/door_open";
     Put(file, {reinterpret_cast<const char*>(tone.data()), tone.size()});

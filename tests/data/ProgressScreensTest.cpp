@@ -54,12 +54,12 @@ struct SilentPhone {
         SilentAt = path;
         Changed.notify_all();
     }
-    // Waits until the screen shows this.
+    // Waits until the screen shows this. Does nothing after a failure, because it would wait in vain.
     void Expect(const std::string& screen) {
-        EXPECT_TRUE(Testing::RunUntil([&] { return Shown == screen; }, 0.05, std::chrono::seconds(20)))
-            << "the screen should show\n"
-            << screen << "\nbut shows\n"
-            << Shown;
+        if (testing::Test::HasFailure()) return;
+        EXPECT_TRUE(Testing::RunUntil([&] { return Shown == screen; })) << "the screen should show\n"
+                                                                        << screen << "\nbut shows\n"
+                                                                        << Shown;
     }
 
     Testing::TempFolder Folder;
@@ -72,6 +72,7 @@ struct SilentPhone {
 
 TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
     Testing::InFreshProcess([] {
+        constexpr int hour = 3'600'000;  // milliseconds
         SilentPhone phone;
         const auto closeApp = [] {
             Destroy(Platform::SceneObject::Find("DataUnpack"));
@@ -104,7 +105,7 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         DataUnpack::Start_();
         EXPECT_TRUE(Testing::RunUntil(
             [&] { return std::ranges::count(phone.Server.TakeRequests(), "/paks/index.txt") > 0; }));
-        DiskFaults::FailLookUps(60'000);
+        DiskFaults::FailLookUps(hour);
         phone.BeSilentAt("");
         phone.Expect("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 6 ไฟล์");
         DiskFaults::FailLookUps(0);
@@ -118,10 +119,10 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         bool isDone = false;
         DataPatch::Begin([&isDone] { isDone = true; });
         phone.Expect("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
-        DiskFaults::FailLookUps(60'000);
+        DiskFaults::FailLookUps(hour);
         phone.BeSilentAt("/bundle");
         phone.Expect("0.88  กำลังตรวจสอบไฟล์เกม  ข้อมูล version2");
-        DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
+        DiskFaults::FailAllButChanges(GameData::Root(), hour);
         DiskFaults::FailLookUps(0);
         phone.Expect("0.00  กำลังตรวจสอบการอัปเดต  0 / 3 ไฟล์");
         DiskFaults::FailAllButChanges("", 0);
@@ -144,7 +145,7 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         phone.BeSilentAt("/manifest2");
         DataPatch::Repair({});
         phone.Expect("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
-        DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
+        DiskFaults::FailAllButChanges(GameData::Root(), hour);
         phone.BeSilentAt("");
         phone.Expect("0.00  กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)  0 / 7 ไฟล์");
         DiskFaults::FailAllButChanges("", 0);

@@ -53,7 +53,7 @@ TEST(GroundQuad, IsDrawnWhileTheCameraIsNear) {
     } steps[] = {{1000, 501, 7, 0, 0, 0},   {1000, 500, 7, 0, 0, 1},   {1000, 99, 7, 6.5f, 1, 2},
                  {1150, 99, 9, 6.5f, 2, 3}, {1201, 99, 9, 8.5f, 3, 4}, {1402, 99, 9.4f, 8.5f, 4, 5}};
     for (const auto& step : steps) {
-        SCOPED_TRACE(step.Time + step.Distance);
+        SCOPED_TRACE(&step - steps);
         cpu.WF32(quad + place + 12, step.X);
         cpu.WF32(quad + place + 28, -step.Distance);
         cpu.Invoke(update, quad, {step.Time, 0});

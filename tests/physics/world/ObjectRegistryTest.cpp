@@ -129,7 +129,7 @@ TEST_F(ObjectRegistryTest, MakesAsManyBuffersAsTheOptionsAllow) {
         std::array<u32, 3> Buffers;  // for each level of detail
     } cases[] = {{0, 2, {48, 24, 2}}, {0, 1, {24, 12, 2}}, {1, 1, {0, 0, 12}}, {8, 2, {48, 0, 2}}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.Options + c.Scale);
+        SCOPED_TRACE(&c - cases);
         for (u32 level = 0; level < 3; ++level) {
             const auto blocks = Array<u32>({0, 0, 0, Machine.Alloc(Queue<QueuedId>::BlockSize), 0, 0, 0, 0});
             const u32 block = Machine.Get(blocks + 3);
