@@ -16,6 +16,7 @@
 #include "base/Files.h"
 #include "boot/Loader.h"
 #include "boot/screens/GateScreen.h"
+#include "boot/screens/LoadingScreen.h"
 #include "boot/update/UpdateV2.h"
 #include "data/delivery/DataStart.h"
 #include "data/store/PackStore.h"
@@ -175,6 +176,9 @@ TEST_F(StartTest, ShowsWhatThePlayerIsWaitingFor) {
         code.resize(4 << 20);
         Server.Updates.PublishCode(code, 42);
         Resources::Put("config", "-nointro -online " + Server.Address());  // with music
+        // Load the pictures now. This can take longer than the app waits for the server's answer.
+        UI::LoadingScreen::Draw("", 0, "");
+        Frame::Run(0.05);
         Boot();
         struct Screen {
             const char *Left, *Right;

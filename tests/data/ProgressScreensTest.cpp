@@ -54,12 +54,10 @@ struct SilentPhone {
         SilentAt = path;
         Changed.notify_all();
     }
-    // Waits until the screen shows this. Does nothing after a failure, because it would wait in vain.
-    void Expect(const std::string& screen) {
-        if (testing::Test::HasFailure()) return;
-        EXPECT_TRUE(Testing::RunUntil([&] { return Shown == screen; })) << "the screen should show\n"
-                                                                        << screen << "\nbut shows\n"
-                                                                        << Shown;
+    // Waits until the screen shows this.
+    testing::AssertionResult Shows(const std::string& screen) {
+        if (Testing::RunUntil([&] { return Shown == screen; })) return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "the screen shows\n" << Shown;
     }
 
     Testing::TempFolder Folder;
@@ -84,32 +82,33 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
             city[path] = MadeUpBytes(path, 2 << 20);
 
         DataUnpack::Start_();  // the server has no files yet
-        phone.Expect("-1.00  การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)  กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต");
+        ASSERT_TRUE(
+            phone.Shows("-1.00  การเชื่อมต่อขัดข้อง - กำลังลองใหม่ (โหลดต่อจากเดิม)  กรุณาตรวจสอบการเชื่อมต่ออินเทอร์เน็ต"));
         closeApp();
         phone.Server.Publish(city, "one");
         phone.BeSilentAt("/manifest2");
         DataUnpack::Start_();
-        phone.Expect("-1.00  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
+        ASSERT_TRUE(phone.Shows("-1.00  กำลังเชื่อมต่อเซิร์ฟเวอร์  "));
         phone.BeSilentAt("/cars.pak");
-        phone.Expect(
-            "0.67  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  4 / 6 MB  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+        ASSERT_TRUE(phone.Shows(
+            "0.67  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  4 / 6 MB  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ"));
         phone.BeSilentAt("/b.mp3");
-        phone.Expect(
+        ASSERT_TRUE(phone.Shows(
             "0.83  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  10 / 12 MB  ·  2 ไฟล์  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · "
-            "จะต่อเองอัตโนมัติ");
+            "จะต่อเองอัตโนมัติ"));
         closeApp();
         // The next start checks what the phone has already, but the disk does not answer.
         phone.Server.Publish(city, "one", false);
         phone.Server.TakeRequests();
         phone.BeSilentAt("/paks/index.txt");
         DataUnpack::Start_();
-        EXPECT_TRUE(Testing::RunUntil(
+        ASSERT_TRUE(Testing::RunUntil(
             [&] { return std::ranges::count(phone.Server.TakeRequests(), "/paks/index.txt") > 0; }));
         DiskFaults::FailLookUps(hour);
         phone.BeSilentAt("");
-        phone.Expect("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 6 ไฟล์");
+        ASSERT_TRUE(phone.Shows("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 6 ไฟล์"));
         DiskFaults::FailLookUps(0);
-        EXPECT_TRUE(Testing::RunUntil(GameData::Ready));
+        ASSERT_TRUE(Testing::RunUntil(GameData::Ready));
         closeApp();
 
         city["sound/a.mp3"] = city["ui/b.png"] = MadeUpBytes("new", 1 << 20);
@@ -118,49 +117,49 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         phone.BeSilentAt("/manifest2");
         bool isDone = false;
         DataPatch::Begin([&isDone] { isDone = true; });
-        phone.Expect("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
+        ASSERT_TRUE(phone.Shows("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  "));
         DiskFaults::FailLookUps(hour);
         phone.BeSilentAt("/bundle");
-        phone.Expect("0.88  กำลังตรวจสอบไฟล์เกม  ข้อมูล version2");
+        ASSERT_TRUE(phone.Shows("0.88  กำลังตรวจสอบไฟล์เกม  ข้อมูล version2"));
         DiskFaults::FailAllButChanges(GameData::Root(), hour);
         DiskFaults::FailLookUps(0);
-        phone.Expect("0.00  กำลังตรวจสอบการอัปเดต  0 / 3 ไฟล์");
+        ASSERT_TRUE(phone.Shows("0.00  กำลังตรวจสอบการอัปเดต  0 / 3 ไฟล์"));
         DiskFaults::FailAllButChanges("", 0);
-        phone.Expect(
-            "0.60  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (1.5 / 2.5 MB)  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+        ASSERT_TRUE(phone.Shows(
+            "0.60  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (1.5 / 2.5 MB)  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ"));
         // The app waits until the disk answers, instead of downloading the file again.
         phone.Server.TakeRequests();
         DiskFaults::FailAllButChanges(Platform::App::DataFolder, 500);
         phone.BeSilentAt("");
-        phone.Expect("1.00  อัปเดตข้อมูลเกมเสร็จสิ้น  ข้อมูล version2");
-        EXPECT_TRUE(Testing::RunUntil([&isDone] { return isDone; }));
+        ASSERT_TRUE(phone.Shows("1.00  อัปเดตข้อมูลเกมเสร็จสิ้น  ข้อมูล version2"));
+        ASSERT_TRUE(Testing::RunUntil([&isDone] { return isDone; }));
         EXPECT_EQ(std::ranges::count(phone.Server.TakeRequests(), "/bundle"), 0);
 
         const auto waitForEnd = [] {
-            EXPECT_TRUE(Testing::RunUntil([] { return !Platform::SceneObject::Find("DataPatch"); }));
+            ASSERT_TRUE(Testing::RunUntil([] { return !Platform::SceneObject::Find("DataPatch"); }));
         };
         DataPatch::Begin({});
-        phone.Expect("1.00  ตรวจสอบไฟล์เสร็จสิ้น  ข้อมูล version2");
+        ASSERT_TRUE(phone.Shows("1.00  ตรวจสอบไฟล์เสร็จสิ้น  ข้อมูล version2"));
         waitForEnd();
         phone.BeSilentAt("/manifest2");
         DataPatch::Repair({});
-        phone.Expect("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  ");
+        ASSERT_TRUE(phone.Shows("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  "));
         DiskFaults::FailAllButChanges(GameData::Root(), hour);
         phone.BeSilentAt("");
-        phone.Expect("0.00  กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)  0 / 7 ไฟล์");
+        ASSERT_TRUE(phone.Shows("0.00  กำลังตรวจสอบไฟล์ในเครื่อง (ครั้งแรกเท่านั้น)  0 / 7 ไฟล์"));
         DiskFaults::FailAllButChanges("", 0);
         waitForEnd();
 
         phone.Server.Publish({}, "nothing");
         DataPatch::Begin({});
-        phone.Expect("1.00  เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม  ข้อมูล nothing-");
+        ASSERT_TRUE(phone.Shows("1.00  เชื่อมต่อเซิร์ฟเวอร์ไม่ได้ - เล่นด้วยข้อมูลเดิม  ข้อมูล nothing-"));
         waitForEnd();
         Testing::SetStartWords("-patchdemo -bootshot shot.png 1");
         EXPECT_TRUE(DataPatch::Wanted());
         DataPatch::Begin({});
         for (int i = 0; i < 3; ++i) Platform::Frame::Run(0.05);
         EXPECT_EQ(Platform::Screen::TakeCapture(), "");
-        phone.Expect("1.00  ตรวจสอบไฟล์เสร็จสิ้น  ข้อมูล 3f9a1c07");
+        ASSERT_TRUE(phone.Shows("1.00  ตรวจสอบไฟล์เสร็จสิ้น  ข้อมูล 3f9a1c07"));
         EXPECT_EQ(Platform::Screen::TakeCapture(), "shot.png");
     });
 }
