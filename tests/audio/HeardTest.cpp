@@ -9,6 +9,7 @@
 #include <map>
 #include <numbers>
 #include <thread>
+#include <tuple>
 
 #include "audio/GameSound.h"
 #include "audio/voice/VoiceOutput.h"
@@ -87,6 +88,7 @@ class HeardTest : public testing::Test {
         Sound::Render(rest);  // otherwise, the next test would hear the end of the effects
         Frame::Run(0.1);
         Preferences::Clear();
+        std::tie(GameSound::MusicVolume, GameSound::AmbienceVolume, GameSound::FxVolume) = _volumes;
     }
 
     // Adds what is heard as soon as the sound is steady and contains this number of tones. Other threads read
@@ -150,6 +152,9 @@ class HeardTest : public testing::Test {
 
     const Testing::TempFolder _folder;
     const Ref<SceneObject> _camera = SceneObject::Create("camera");
+    // The volumes before this test.
+    const std::tuple<float, float, float> _volumes{GameSound::MusicVolume, GameSound::AmbienceVolume,
+                                                   GameSound::FxVolume};
     VoiceSender _speech{24000, 3};
 };
 

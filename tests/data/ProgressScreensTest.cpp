@@ -32,7 +32,9 @@ struct SilentPhone {
         Server.HasCdn = true;
         Server.ChangeResponses([this](const std::string& path, DataServer::Response& response) {
             std::unique_lock lock(Mutex);
-            Changed.wait(lock, [&] { return SilentAt.empty() || path.find(SilentAt) == path.npos; });
+            const auto responds = [&] { return SilentAt.empty() || path.find(SilentAt) == path.npos; };
+            IsSilent |= !responds();
+            Changed.wait(lock, responds);
             // The server has these files, but the CDN has not.
             if (path.starts_with("/net/") && (path.ends_with("/b.png") || path.ends_with("/ui.pak")))
                 response.Status = 404;
@@ -52,7 +54,15 @@ struct SilentPhone {
     void BeSilentAt(const std::string& path) {
         const std::scoped_lock lock(Mutex);
         SilentAt = path;
+        IsSilent = false;
         Changed.notify_all();
+    }
+    // Waits until the app has sent a request to which the server does not respond.
+    bool WaitsForServer() {
+        return Testing::RunUntil([this] {
+            const std::scoped_lock lock(Mutex);
+            return IsSilent;
+        });
     }
     // Waits until the screen shows this.
     testing::AssertionResult Shows(const std::string& screen) {
@@ -62,10 +72,11 @@ struct SilentPhone {
 
     Testing::TempFolder Folder;
     std::string Shown;  // what the screen shows now
-    std::mutex Mutex;   // guards SilentAt
+    std::mutex Mutex;   // guards SilentAt and IsSilent
     std::condition_variable Changed;
     std::string SilentAt;
-    DataServer Server;  // the last field, because its threads use the others
+    bool IsSilent = false;  // whether a request has got no response since the last call of BeSilentAt
+    DataServer Server;      // the last field, because its threads use the others
 };
 
 TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
@@ -99,11 +110,9 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         closeApp();
         // The next start checks what the phone has already, but the disk does not answer.
         phone.Server.Publish(city, "one", false);
-        phone.Server.TakeRequests();
         phone.BeSilentAt("/paks/index.txt");
         DataUnpack::Start_();
-        ASSERT_TRUE(Testing::RunUntil(
-            [&] { return std::ranges::count(phone.Server.TakeRequests(), "/paks/index.txt") > 0; }));
+        ASSERT_TRUE(phone.WaitsForServer());
         DiskFaults::FailLookUps(hour);
         phone.BeSilentAt("");
         ASSERT_TRUE(phone.Shows("0.00  กำลังตรวจไฟล์ที่โหลดไว้แล้ว  0 / 6 ไฟล์"));
@@ -117,6 +126,7 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         phone.BeSilentAt("/manifest2");
         bool isDone = false;
         DataPatch::Begin([&isDone] { isDone = true; });
+        ASSERT_TRUE(phone.WaitsForServer());
         ASSERT_TRUE(phone.Shows("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  "));
         DiskFaults::FailLookUps(hour);
         phone.BeSilentAt("/bundle");
@@ -143,6 +153,7 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         waitForEnd();
         phone.BeSilentAt("/manifest2");
         DataPatch::Repair({});
+        ASSERT_TRUE(phone.WaitsForServer());
         ASSERT_TRUE(phone.Shows("0.30  กำลังเชื่อมต่อเซิร์ฟเวอร์  "));
         DiskFaults::FailAllButChanges(GameData::Root(), hour);
         phone.BeSilentAt("");
