@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <regex>
 
 #include "base/Settings.h"
 #include "data/delivery/DataPatch.h"
@@ -45,7 +46,11 @@ struct SilentPhone {
         Platform::MainThread::Claim();
         Testing::SetStartWords("-online " + Server.Address());
         ProgressScreen::Draw = [this](const ProgressScreen& screen) {
-            Shown = fmt::format("{:.2f}  {}  {}", screen.Progress, screen.Title, screen.Detail);
+            const std::string text =
+                fmt::format("{:.2f}  {}  {}", screen.Progress, screen.Title, screen.Detail);
+            // The number of seconds without progress varies, because these frames are shorter than their game
+            // time.
+            Shown = std::regex_replace(text, std::regex("\\d+ วิ"), "N วิ");
         };
     }
     ~SilentPhone() { BeSilentAt(""); }
@@ -102,10 +107,10 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         ASSERT_TRUE(phone.Shows("-1.00  กำลังเชื่อมต่อเซิร์ฟเวอร์  "));
         phone.BeSilentAt("/cars.pak");
         ASSERT_TRUE(phone.Shows(
-            "0.67  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  4 / 6 MB  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ"));
+            "0.67  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  4 / 6 MB  ·  หยุดนิ่ง N วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ"));
         phone.BeSilentAt("/b.mp3");
         ASSERT_TRUE(phone.Shows(
-            "0.83  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  10 / 12 MB  ·  2 ไฟล์  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · "
+            "0.83  กำลังโหลดข้อมูลเกม (ครั้งแรกครั้งเดียว)  10 / 12 MB  ·  2 ไฟล์  ·  หยุดนิ่ง N วิ (เช็กเน็ต) · "
             "จะต่อเองอัตโนมัติ"));
         closeApp();
         // The next start checks what the phone has already, but the disk does not answer.
@@ -136,7 +141,7 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         ASSERT_TRUE(phone.Shows("0.00  กำลังตรวจสอบการอัปเดต  0 / 3 ไฟล์"));
         DiskFaults::FailAllButChanges("", 0);
         ASSERT_TRUE(phone.Shows(
-            "0.60  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (1.5 / 2.5 MB)  ·  หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ"));
+            "0.60  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (1.5 / 2.5 MB)  ·  หยุดนิ่ง N วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ"));
         // The app waits until the disk answers, instead of downloading the file again.
         phone.Server.TakeRequests();
         DiskFaults::FailAllButChanges(Platform::App::DataFolder, 500);
