@@ -48,8 +48,8 @@ struct SilentPhone {
         ProgressScreen::Draw = [this](const ProgressScreen& screen) {
             const std::string text =
                 fmt::format("{:.2f}  {}  {}", screen.Progress, screen.Title, screen.Detail);
-            // The number of seconds without progress varies, because these frames are shorter than their game
-            // time.
+            // The number of seconds without progress varies, because game time runs faster here than the
+            // threads that download.
             Shown = std::regex_replace(text, std::regex("\\d+ วิ"), "N วิ");
         };
     }
