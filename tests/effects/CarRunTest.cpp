@@ -56,11 +56,14 @@ SceneNode Panel(std::string name, std::vector<StreamWriter> properties) {
             .Body = Triangles({{0, 0, 0}, {1, 0, 0}, {0, 0, 2}}, {{0, 0}, {1, 0}, {0, 1}}, {0, 1, 2})};
 }
 
-void SaveFiles(Stage& stage) {
+enum class BubbleFile { Exists, IsMissing };
+
+void SaveFiles(Stage& stage, BubbleFile bubbleFile) {
     stage.SaveList(EffectList());
-    Files::Replace(stage.Folder / "effect/bubbletest.xml",
-                   "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' scaleMax='0.7' "
-                   "speedLimit='60' windRatio='12' randomRatio='1.7'/>");
+    if (bubbleFile == BubbleFile::Exists)
+        Files::Replace(stage.Folder / "effect/bubbletest.xml",
+                       "<bubble particles='4' durationMax='1500' durationMin='600' scaleMin='0.3' "
+                       "scaleMax='0.7' speedLimit='60' windRatio='12' randomRatio='1.7'/>");
     const StreamWriter fading =
         TextureProperty("puff", {}, Number({FxCycle::Once, 1, 0, 0, 600}, Linear, {{0, {0.2f}}, {600, {1}}}));
     constexpr std::uint32_t destinationAlpha = 7, inverseDestinationAlpha = 8;
@@ -108,9 +111,9 @@ struct DrivingCar : FakeCar {
 };
 
 // Lets the car drive, and returns what the renderer gets at the moments.
-std::string Play(const std::vector<int>& moments) {
+std::string Play(const std::vector<int>& moments, BubbleFile bubbleFile = BubbleFile::Exists) {
     Stage stage;
-    SaveFiles(stage);
+    SaveFiles(stage, bubbleFile);
     Material::Global().Set("_KqEnvWeather", Colour{0.5f, 0.6f, 0.7f, 1});
     GraphicsQuality::Set(1, false);
 
@@ -119,6 +122,7 @@ std::string Play(const std::vector<int>& moments) {
     const auto findPipe = [&](int i) { return i < 2 ? car->Pipes[static_cast<std::size_t>(i)] : nullptr; };
     FxManager::F5E26B0(
         "all", car, {2, 5, 1.5f}, findPipe, [&] { return car->Lamp; }, false);
+    FxManager::F5E28B5File("not in the list", "panel", car, {2, 5, 1.5f}, findPipe, {}, false);
     const auto driftSmoke = FxManager::SmokeOf(car);
     const auto blackSmoke = FxManager::BlackSmokeOf(car, findPipe);
     const auto bubbles = FxManager::BubbleGenOf(car);
@@ -152,11 +156,13 @@ TEST(CarRunTest, GivesTheRendererTheSameEffectsAsBefore) {
     });
 }
 
+// The file for bubbles is missing, too, so they have their default size and movement.
 TEST(CarRunTest, ShowsOlderLooksIfStartWordsAskForThem) {
     InFreshProcess([] {
         Resources::Put("config",
                        "-fxmeshtf50 -speedfxold -speedalphaold -portfireold -portfire3old -fxdstalpha");
-        EXPECT_TRUE(IsAsRecorded("effects/CarWithOlderLooks.txt", Play({1550}), DrawTolerance));
+        EXPECT_TRUE(IsAsRecorded("effects/CarWithOlderLooks.txt", Play({1550}, BubbleFile::IsMissing),
+                                 DrawTolerance));
     });
 }
 

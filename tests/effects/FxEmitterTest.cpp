@@ -42,7 +42,7 @@ void Update(FxEmitter& emitter, std::uint32_t time, const Mat34& toWorld = AtOri
 }
 
 TEST(FxEmitterTest, CatchesUpWithItsScheduleAfterALongFrame) {
-    const FxEmitterDef d = ThreePairs();
+    FxEmitterDef d = ThreePairs();
     FxEmitter emitter(d);
     Emit(emitter, 250);
     EXPECT_EQ(emitter.LiveCount(), 6u);
@@ -58,6 +58,13 @@ TEST(FxEmitterTest, CatchesUpWithItsScheduleAfterALongFrame) {
     Emit(emitter, 1150);  // the first two pairs would already be dead
     EXPECT_EQ(emitter.Emissions(), 3u);
     EXPECT_EQ(emitter.LiveCount(), 2u);
+
+    d.LifeRandom = 300;
+    Random::SetSource([] { return 0x80000000; });  // adds 184 ms to each life
+    emitter.Reset();
+    Emit(emitter, 1150);
+    EXPECT_EQ(emitter.LiveCount(), 6u);
+    Random::SetSource({});
 }
 
 TEST(FxEmitterTest, LimitsTheWorkPerFrameIfTheIntervalIsZero) {

@@ -79,10 +79,12 @@ FxEmitter Confetti() {
             .Pivot = 2};
 }
 
-// Points on a ring, from which particles fly away. They point in the direction of their flight.
+// Points on a ring, from which particles fly away. They point in the direction of their flight. Some of them
+// live much longer than others.
 FxEmitter Ring() {
     return {.Name = "Ring",
-            .Life = 800,
+            .Life = 650,
+            .LifeRand = 450,
             .Interval = 100,
             .Count = 2,
             .MaxEmits = 2,
