@@ -29,42 +29,50 @@ std::string TextOf(const Vec3& v) {
     return fmt::format("{} {} {}", ShortFixed(v.X, 3), ShortFixed(v.Y, 3), ShortFixed(v.Z, 3));
 }
 
-// Draws a picture of the paint atlas. Each letter is a pixel in the middle of a block of 32 x 32 pixels. The
-// list below it gives the colour and the gloss for each letter.
-std::string DrawingOf(const Texture& atlas) {
-    std::vector<Colour32> colours;
-    std::string drawing, list;
-    for (int y = 16; y < 512; y += 32) {
-        for (int x = 16; x < 512; x += 32) {
-            const auto* pixel = &atlas.Level(0, 0)[static_cast<std::size_t>(4 * ((511 - y) * 512 + x))];
-            const Colour32 colour{pixel[0], pixel[1], pixel[2], pixel[3]};
-            const auto known = std::ranges::find(colours, colour);
-            const char letter = static_cast<char>('a' + (known - colours.begin()));
-            drawing += letter;
-            if (known != colours.end()) continue;
-            colours.push_back(colour);
-            list += fmt::format("{}: {} {} {}, gloss {}\n", letter, colour.R, colour.G, colour.B, colour.A);
-        }
-        drawing += '\n';
-    }
-    return drawing + list;
+// Returns a pixel of a texture of 512 x 512 pixels, counted from its top left corner.
+Colour32 PixelAt(const Texture& texture, int x, int y) {
+    const auto* pixel = &texture.Level(0, 0)[static_cast<std::size_t>(4 * ((511 - y) * 512 + x))];
+    return {pixel[0], pixel[1], pixel[2], pixel[3]};
 }
 
-// Tells which part of a texture of 512 x 512 pixels is not transparent, counted from its top left corner.
-std::string PlaceIn(const Texture& texture) {
-    const auto alphaAt = [&texture](int x, int y) {
-        return texture.Level(0, 0)[static_cast<std::size_t>(4 * ((511 - y) * 512 + x) + 3)];
-    };
+// Tells in which part of a texture of 512 x 512 pixels there are such pixels, counted from its top left
+// corner.
+template <class F> std::string PlaceIn(const Texture& texture, F isSuch) {
     int left = 512, top = 512, right = -1, bottom = -1;
     for (int y = 0; y < 512; ++y)
         for (int x = 0; x < 512; ++x) {
-            if (alphaAt(x, y) == 0) continue;
+            if (!isSuch(PixelAt(texture, x, y))) continue;
             left = std::min(left, x);
             right = std::max(right, x);
             top = std::min(top, y);
             bottom = std::max(bottom, y);
         }
     return fmt::format("from {}, {} to {}, {}", left, top, right, bottom);
+}
+std::string ImageIn(const Texture& texture) {
+    return PlaceIn(texture, [](const Colour32& pixel) { return pixel.A != 0; });
+}
+
+// Draws a picture of the paint atlas. Each letter is a pixel in the middle of a block of 32 x 32 pixels. The
+// list below it gives the colour, the gloss and the exact place for each letter.
+std::string DrawingOf(const Texture& atlas) {
+    std::vector<Colour32> colours;
+    std::string drawing, list;
+    for (int y = 16; y < 512; y += 32) {
+        for (int x = 16; x < 512; x += 32) {
+            const Colour32 colour = PixelAt(atlas, x, y);
+            const auto known = std::ranges::find(colours, colour);
+            const char letter = static_cast<char>('a' + (known - colours.begin()));
+            drawing += letter;
+            if (known != colours.end()) continue;
+            colours.push_back(colour);
+            list +=
+                fmt::format("{}: {} {} {}, gloss {}, {}\n", letter, colour.R, colour.G, colour.B, colour.A,
+                            PlaceIn(atlas, [&](const Colour32& pixel) { return pixel == colour; }));
+        }
+        drawing += '\n';
+    }
+    return drawing + list;
 }
 
 // Describes a car and destroys it.
@@ -92,9 +100,9 @@ std::string DescriptionOf(const CarBuilder::Built& car) {
         return car.Root->Child(name)->GetAll<MeshRenderer>().at(0)->Materials.at(submesh)->MainTexture();
     };
     text += DrawingOf(*textureOf("body", 0));
-    text += "\nimage of the wheels: " + PlaceIn(*textureOf("wheel0", 0));
-    text += "\nimage of the windows: " + PlaceIn(*textureOf("headlight", 1));
-    if (car.Root->Child("lamp0")) text += "\nimage of the lamps: " + PlaceIn(*textureOf("lamp0", 0));
+    text += "\nimage of the wheels: " + ImageIn(*textureOf("wheel0", 0));
+    text += "\nimage of the windows: " + ImageIn(*textureOf("headlight", 1));
+    if (car.Root->Child("lamp0")) text += "\nimage of the lamps: " + ImageIn(*textureOf("lamp0", 0));
     text += '\n';
     Destroy(car.Root);
     return text;
