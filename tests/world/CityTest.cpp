@@ -700,6 +700,7 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
     // than it. Three others of the same file remain.
     StreamWriter damaged;
     damaged(8);
+    constexpr float west = 20 * 512, south = 3 * 512;  // the corner of the tile
     for (const auto& [x, length] : {std::pair(NAN, 10.0f),
                                     {0.0f, 10.0f},
                                     {1e7f, 10.0f},
@@ -708,10 +709,10 @@ TEST_F(CityTest, OpensWallsWhenThePlayerReachesTheirLevel) {
                                     {1600.0f, 10.0f},
                                     {0.0f, 700.0f},
                                     {0.0f, 800.0f}})
-        damaged(x, 0.0f, x, length, std::uint16_t{0xFFFF});
-    Write("field/kr/kr_1000_1000.walls", damaged.Bytes);
+        damaged(west + x, south, west + x, south + length, std::uint16_t{0xFFFF});
+    Write("field/kr/kr_1020_1003.walls", damaged.Bytes);
     FieldTriangles another;
-    another.Prepare("kr_1000_1000", nullptr);
+    another.Prepare("kr_1020_1003", nullptr);
     EXPECT_EQ(another.TriangleCount(), 3 * 2);
 }
 
