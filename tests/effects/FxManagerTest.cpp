@@ -542,11 +542,12 @@ TEST_F(FxManagerTest, SmokesFromTheRearWheelsAndBlowsBubblesAtLowSpeed) {
     EXPECT_EQ(particles.size(), 32u);  // of both rear wheels
     EXPECT_EQ(particles[0].BornAt - particles[1].BornAt, 62u);
     EXPECT_EQ(DrawFrame().size(), 1u);
-    // A car that comes back into view after a minute has no more particles than live at the same time.
-    Car->Body->SetLocalPosition({0, 0, 100});
+    // Beyond 50 m from the camera, cars do not smoke. One that comes closer after a minute has no more
+    // particles than live at the same time.
+    Car->Body->SetLocalPosition({0, 0, 41.5f});
     for (int i = 0; i < 60; ++i) Frame::Run(1);
     EXPECT_TRUE(particles.empty());
-    Car->Body->SetLocalPosition(Vec3());
+    Car->Body->SetLocalPosition({0, 0, 40.5f});
     Frame::Run(0.01);
     EXPECT_EQ(particles.size(), 66u);
 
