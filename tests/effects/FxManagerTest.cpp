@@ -56,6 +56,7 @@ SceneNode Square(std::string name, std::vector<StreamWriter> properties) {
 constexpr int AddsLight = 2, CoversOthers = 6;  // destination factors for blending
 
 constexpr int Add = 129, AddToo = 128;  // two numbers for the same way to blend
+constexpr int Subtract = 130;
 
 SceneNode Sparks(int destinationFactor, std::string texture, int blend = Add) {
     Testing::FxEmitter e;
@@ -498,7 +499,8 @@ TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
     root.Children.insert(root.Children.end(), {Square("glass", {covering}), same, same});
     root.Children.insert(root.Children.end(),
                          {Sparks(AddsLight, ""), Sparks(AddsLight, "", AddToo), Sparks(AddsLight, ""),
-                          Sparks(CoversOthers, ""), Sparks(AddsLight, "")});
+                          Sparks(CoversOthers, ""), Sparks(AddsLight, ""), Sparks(AddsLight, "", Subtract),
+                          Sparks(AddsLight, "")});
     Save("many", root);
     ASSERT_TRUE(FxManager::SpawnAnchored("many", World, {}, false, 0, 100));
     std::vector<std::size_t> meshes;
@@ -507,8 +509,8 @@ TEST_F(FxManagerTest, JoinsDrawsAsFarAsTheirOrderAllows) {
         meshes.push_back(command.Transforms.size());
         indices.push_back(command.Shape->SubMeshes().at(command.SubMesh).IndexCount);
     }
-    EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1, 1}));
-    EXPECT_EQ(indices, (std::vector<int>{3, 3, 3, 3, 144, 72, 72, 72}));
+    EXPECT_EQ(meshes, (std::vector<std::size_t>{500, 100, 1, 2, 1, 1, 1, 1, 1, 1}));
+    EXPECT_EQ(indices, (std::vector<int>{3, 3, 3, 3, 144, 72, 72, 72, 72, 72}));
     FxRenderer::TestSkip = {"GLASS", "#part"};
     EXPECT_EQ(DrawFrame().size(), 3u);
     FxRenderer::TestSkip.clear();
