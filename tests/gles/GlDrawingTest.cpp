@@ -283,6 +283,29 @@ TEST_F(GlDrawingTest, DrawsEqualMeshesAtTheirOwnPositions) {
     Destroy(root);
 }
 
+// The parts are three vertical stripes. Those with lower numbers are drawn first, and would cover the others.
+TEST_F(GlDrawingTest, DrawsEachPartOfAMeshWithItsOwnMaterial) {
+    const auto root = SceneObject::Create("root");
+    const auto stripes = Demo::MakeSurface("stripes", 3, 1, [](float u, float v) {
+        return Vec3{2 * u - 1, 2 * v - 1, 0};
+    });
+    const std::vector<std::uint32_t> all = stripes->Triangles();
+    ASSERT_EQ(all.size(), 18u);
+    const auto shown = SceneObject::Create("stripes", root)->Add<MeshRenderer>(stripes, nullptr);
+    shown->Materials.clear();
+    const Colour colours[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    for (std::size_t part = 0; part < 3; ++part) {
+        stripes->SetTriangles(std::vector(all.begin() + 6 * static_cast<long>(part),
+                                          all.begin() + 6 * static_cast<long>(part + 1)),
+                              part);
+        shown->Materials.push_back(CopyMaterial("Materials/Field"));
+        shown->Materials.back()->SetMainTexture(OneColour(colours[part]));
+    }
+    Frame::Run(0.1);
+    for (const int part : {0, 1, 2}) ExpectNear(Gl->ReadPixel(5 + 11 * part, 9), colours[part]);
+    Destroy(root);
+}
+
 // Each draw call costs time in the graphics driver, and a car has dozens of parts.
 TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     const auto root = SceneObject::Create("root");
@@ -877,15 +900,15 @@ TEST_F(GlDrawingTest, ShowsTheImageWithoutAPostEffectThatThrows) {
             throw InvalidOperationException("broken");
         }
     };
-    Eye->ClearColour = {0.5f, 0.25f, 1};
-    const auto material = CopyMaterial("Materials/FxAlpha");
-    material->SetMainTexture(OneColour({0, 1, 0, 1}));
-    AddSquare(material, {}, {Mat4::Placement({0.75f, 0.75f, 0}, Quat(), {0.25f, 0.25f, 1})});
+    AddSquare(
+        Make<Material>(Make<Shader>("gradient", "pixel\nvec4 Pixel() { return vec4(Uv0.xy, 1.0, 1.0); }")));
     Eye->Object()->Add<Broken>();
-    ExpectNear(DrawAndReadPixel(9, 9), {0.5f, 0.25f, 1});
-    ExpectNear(Gl->ReadPixel(30, 30), {0, 1, 0});
-    ExpectNear(Gl->ReadPixel(30, 9), {0.5f, 0.25f, 1});
-    ExpectNear(Gl->ReadPixel(9, 30), {0.5f, 0.25f, 1});
+    Frame::Run(0.1);
+    for (const int x : {2, 12, 29})
+        for (const int y : {3, 16, 30}) {
+            const auto relative = [](int pixel) { return (static_cast<float>(pixel) + 0.5f) / screenSize; };
+            ExpectNear(Gl->ReadPixel(x, y), {relative(x), relative(y), 1});
+        }
     EXPECT_EQ(Errors.Take(), std::vector<std::string>{"post-effect: broken"});
 }
 
