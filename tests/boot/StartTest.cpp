@@ -198,9 +198,8 @@ TEST_F(StartTest, TellsTheServerAboutTheAppAndTheDevice) {
                 R"("dev":"{}","n":"{}","ix":{}}})",
                 codes, World::DataBundles::Variant(), std::string(32, 'a'), *answer.N, list);
             return fmt::format(
-                "POST /v2/hello HTTP/1.1\r\nHost: {}\r\nConnection: close\r\nContent-Type: "
-                "application/json\r\n"
-                "Content-Length: {}\r\n\r\n{}",
+                "POST /v2/hello HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n"
+                "Content-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
                 Server.Address(), body.size(), body);
         };
         EXPECT_EQ(requests[0], hello(fmt::format(R"("code":"{}","prev":"")", older), 0, *first));
@@ -398,10 +397,10 @@ TEST_F(StartTest, EndsWithoutABoxIfNoServerIsConfigured) {
 TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
     InFreshProcess([this] {
         const std::string id = Server.Updates.PublishCode(Game, 42);
-        bool isFirst = true;
+        std::atomic<bool> isFirst = true;
         Server.ChangeResponses([&isFirst](const std::string& path, Demo::DataServer::Response& response) {
             if (!path.starts_with("/v2/code")) return;
-            if (std::exchange(isFirst, false))
+            if (isFirst.exchange(false))
                 response.CutAt = 1000;
             else
                 response.Status = 500;
