@@ -18,6 +18,7 @@
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/LoadingScreen.h"
 #include "boot/update/UpdateV2.h"
+#include "data/delivery/DataBundles.h"
 #include "data/delivery/DataStart.h"
 #include "data/store/PackStore.h"
 #include "platform/Frame.h"
@@ -157,6 +158,57 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         Await(UpdateV2::Done);
         EXPECT_EQ(UpdateV2::RunningCode(), "");
         EXPECT_NE(UpdateV2::Report().find("list NOT USED (list seq"), std::string::npos);
+
+        // Nor does it if somebody copies it to the phone.
+        Files::Replace(Phone / "v2/index.json", *FromBase64(list["json"].get<std::string>()));
+        Files::Replace(Phone / "v2/index.sig", *FromBase64(list["sig"].get<std::string>()));
+        UpdateV2::Retry();
+        Await(UpdateV2::Done);
+        EXPECT_EQ(UpdateV2::RunningCode(), "");
+        EXPECT_NE(UpdateV2::Report().find("kept list NOT USED (list seq"), std::string::npos);
+    });
+}
+
+TEST_F(StartTest, TellsTheServerAboutTheAppAndTheDevice) {
+    InFreshProcess([this] {
+        const std::string older(16, 'b');
+        V2Core::DeviceState{
+            .DeviceId = std::string(32, 'a'), .CurrentCode = older, .FailedCodes = {"0123456789abcdef"}}
+            .Save(Phone / "v2/state.json");
+        Files::Replace(World::DataBundles::LocalHash(), std::string_view(" 01234567\n"));
+        const std::string code = Server.Updates.PublishCode(Game, 42);
+        Device::System = Device::Kind::Ios;
+        App::Version = "1.2";
+        Boot();
+        Await(GameRuns);
+        const auto first = UpdateV2::Answer();
+        ASSERT_TRUE(first);
+        EXPECT_EQ(Files::ReadAll(Phone / "v2/hello.json"), first->Body);
+        EXPECT_EQ(Files::ReadAll(Phone / "v2/hello.sig"), first->Sig);
+        EXPECT_EQ(Files::ReadText(Phone / "v2/hello.key"), first->KeyId);
+        UpdateV2::Retry();
+        Await(UpdateV2::Done);
+
+        std::vector<std::string> requests = Server.TakeFullRequests();
+        std::erase_if(requests,
+                      [](const std::string& request) { return request.find("/v2/") == request.npos; });
+        ASSERT_EQ(requests.size(), 3u);
+        const auto hello = [&](std::string_view codes, std::int64_t list, const V2Core::Answer& answer) {
+            const std::string body = fmt::format(
+                R"({{"v":1,"p":"iOS","b":42,"vn":"1.2",{},"bad":["0123456789abcdef"],"data":"01234567","dv":"{}",)"
+                R"("dev":"{}","n":"{}","ix":{}}})",
+                codes, World::DataBundles::Variant(), std::string(32, 'a'), *answer.N, list);
+            return fmt::format(
+                "POST /v2/hello HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n"
+                "Content-Type: application/json\r\nContent-Length: {}\r\n\r\n{}",
+                Server.Address(), body.size(), body);
+        };
+        EXPECT_EQ(requests[0], hello(fmt::format(R"("code":"{}","prev":"")", older), 0, *first));
+        EXPECT_EQ(requests[1],
+                  fmt::format("GET /v2/code?p=iOS&id={} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n",
+                              code, Server.Address()));
+        EXPECT_EQ(requests[2], hello(fmt::format(R"("code":"{}","prev":"{}")", code, older), first->IndexSeq,
+                                     *UpdateV2::Answer()));
     });
 }
 
@@ -348,9 +400,14 @@ TEST_F(StartTest, EndsWithoutABoxIfNoServerIsConfigured) {
 
 TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
     InFreshProcess([this] {
-        Server.Updates.PublishCode(Game, 42);
-        Server.ChangeResponses([](const std::string& path, Demo::DataServer::Response& response) {
-            if (path.starts_with("/v2/code")) response.Status = 500;
+        const std::string id = Server.Updates.PublishCode(Game, 42);
+        std::atomic<bool> isFirst = true;
+        Server.ChangeResponses([&isFirst](const std::string& path, Demo::DataServer::Response& response) {
+            if (!path.starts_with("/v2/code")) return;
+            if (isFirst.exchange(false))
+                response.CutAt = 1000;
+            else
+                response.Status = 500;
         });
         Files::CreateFolders(Phone / "assets/code");  // earlier versions of the app kept game code there
         Module::Load(Game);
@@ -360,6 +417,8 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
         EXPECT_EQ(V2Core::DeviceState::Load(Phone / "v2/state.json").CurrentCode, "");
         EXPECT_NE(UpdateV2::Report().find(": the app's own code"), std::string::npos) << UpdateV2::Report();
         EXPECT_FALSE(Files::FolderExists(Phone / "assets/code"));
+        // The next start only has to download the rest.
+        EXPECT_EQ(Files::Size(Phone / ("v2/code/" + id + ".part/GameLogic.dll.bytes")), 1000);
     });
 }
 

@@ -27,6 +27,7 @@
 #include "standins/showcase/Showcase.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/GraphicsDriver.h"
+#include "tests/support/Recorded.h"
 #include "tests/support/RecordedImage.h"
 
 // These functions replace OpenGL's. They also count how often they are called, or how much memory the last
@@ -182,18 +183,29 @@ TEST_F(GlDrawingTest, CompilesShadersIfTheUsersLanguageHasADecimalComma) {
 }
 
 TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
-    Eye->ClearColour = {0.5f, 0.25f, 0, 1};
+    Eye->ClearColour = {0.5f, 0.25f, 0, 0.25f};
     const auto material = Make<Material>(Resources::Load<Shader>("Velmora/FxMesh"));
-    material->SetMainTexture(OneColour({0.5f, 0.5f, 0.5f, 0.5f}));
+    material->SetMainTexture(OneColour({0.25f, 0.5f, 1, 0.5f}));
     struct Case {
         int Source, Destination, Operation, Mask;
         Colour Result;
     };
     const Case cases[] = {
-        {5, 10, 0, 15, {0.5f, 0.375f, 0.25f}}, {5, 1, 0, 15, {0.75f, 0.5f, 0.25f}},
-        {1, 0, 0, 8, {0.5f, 0.25f, 0}},        {2, 0, 0, 15, {0.25f, 0.125f, 0}},
-        {1, 1, 1, 15, {0, 0.25f, 0.5f}},       {1, 1, 2, 15, {0, 0, 0}},
-        {1, 1, 4, 15, {0.5f, 0.5f, 0.5f}},     {1, 0, 0, 4 | 2, {0.5f, 0.5f, 0.5f}},
+        {5, 10, 0, 15, {0.375f, 0.375f, 0.5f}},
+        {5, 1, 0, 15, {0.625f, 0.5f, 0.5f}},
+        {1, 0, 0, 8, {0.25f, 0.25f, 0}},
+        {1, 0, 0, 4 | 2, {0.5f, 0.5f, 1}},
+        {2, 0, 0, 15, {0.125f, 0.125f, 0}},
+        {3, 0, 0, 15, {0.0625f, 0.25f, 1}},
+        {4, 0, 0, 15, {0.125f, 0.375f, 1}},
+        {6, 0, 0, 15, {0.1875f, 0.25f, 0}},
+        {7, 0, 0, 15, {0.0625f, 0.125f, 0.25f}},
+        {8, 0, 0, 15, {0.1875f, 0.375f, 0.75f}},
+        {9, 0, 0, 15, {0.125f, 0.25f, 0.5f}},
+        {1, 1, 1, 15, {0, 0.25f, 1}},
+        {1, 1, 2, 15, {0.25f, 0, 0}},
+        {1, 1, 3, 15, {0.25f, 0.25f, 0}},
+        {1, 1, 4, 15, {0.5f, 0.5f, 1}},
     };
     for (const Case& one : cases) {
         material->Set("_Src", one.Source);
@@ -202,6 +214,7 @@ TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
         material->Set("_Mask", one.Mask);
         Eye->AfterBlended.clear();
         AddSquare(material);
+        SCOPED_TRACE(fmt::format("{} {} {} {}", one.Source, one.Destination, one.Operation, one.Mask));
         ExpectNear(DrawAndReadPixel(3, 3), one.Result);
     }
 }
@@ -267,6 +280,29 @@ TEST_F(GlDrawingTest, DrawsEqualMeshesAtTheirOwnPositions) {
     ExpectNear(DrawAndReadPixel(2, 30), {0, 1, 0});
     ExpectNear(Gl->ReadPixel(30, 2), {0, 1, 0});
     ExpectNear(Gl->ReadPixel(2, 2), {0, 0, 0});
+    Destroy(root);
+}
+
+// The parts are three vertical stripes. Those with lower numbers are drawn first, and would cover the others.
+TEST_F(GlDrawingTest, DrawsEachPartOfAMeshWithItsOwnMaterial) {
+    const auto root = SceneObject::Create("root");
+    const auto stripes = Demo::MakeSurface("stripes", 3, 1, [](float u, float v) {
+        return Vec3{2 * u - 1, 2 * v - 1, 0};
+    });
+    const std::vector<std::uint32_t> all = stripes->Triangles();
+    ASSERT_EQ(all.size(), 18u);
+    const auto shown = SceneObject::Create("stripes", root)->Add<MeshRenderer>(stripes, nullptr);
+    shown->Materials.clear();
+    const Colour colours[] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
+    for (std::size_t part = 0; part < 3; ++part) {
+        stripes->SetTriangles(std::vector(all.begin() + 6 * static_cast<long>(part),
+                                          all.begin() + 6 * static_cast<long>(part + 1)),
+                              part);
+        shown->Materials.push_back(CopyMaterial("Materials/Field"));
+        shown->Materials.back()->SetMainTexture(OneColour(colours[part]));
+    }
+    Frame::Run(0.1);
+    for (const int part : {0, 1, 2}) ExpectNear(Gl->ReadPixel(5 + 11 * part, 9), colours[part]);
     Destroy(root);
 }
 
@@ -478,13 +514,20 @@ TEST_F(GlDrawingTest, ShowsChangesOfTextures) {
 
     // An ASTC block of a single colour ends with its red, green, blue and alpha, which have 16 bits each.
     if (!Device::HasAstc) return;
-    const auto packed =
-        Make<Texture2D>(Texture::Shape{.Width = 4, .Height = 4, .Format = TextureFormat::Astc4x4});
-    packed->SetBytes(
-        ByteBuffer{0xFC, 0xFD, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 0, 0x80, 0xFF, 0xFF, 0xFF, 0xFF});
-    packed->UploadAsIs();
-    material->SetMainTexture(packed);
-    ExpectNear(DrawAndReadPixel(3, 3), {0, 0.5f, 1});
+    constexpr std::array<std::uint8_t, 16> block = {0xFC, 0xFD, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
+                                                    0,    0,    0,    0x80, 0xFF, 0xFF, 0xFF, 0xFF};
+    for (const TextureFormat format :
+         {TextureFormat::Astc4x4, TextureFormat::Astc5x5, TextureFormat::Astc6x6, TextureFormat::Astc8x8,
+          TextureFormat::Astc10x10, TextureFormat::Astc12x12}) {
+        SCOPED_TRACE(static_cast<int>(format));
+        const auto packed = Make<Texture2D>(Texture::Shape{.Width = 60, .Height = 60, .Format = format});
+        ByteBuffer blocks(packed->GetShape().BytesOfLevel(0));
+        for (std::size_t i = 0; i < blocks.size(); ++i) blocks[i] = block[i % block.size()];
+        packed->SetBytes(blocks);
+        packed->UploadAsIs();
+        material->SetMainTexture(packed);
+        ExpectNear(DrawAndReadPixel(3, 3), {0, 0.5f, 1});
+    }
 }
 
 TEST_F(GlDrawingTest, KeepsTexturesWithOneMipLevelSharpAtAnyQuality) {
@@ -533,6 +576,112 @@ TEST_F(GlDrawingTest, AppliesSunlightShadowsAndFog) {
     ExpectNear(DrawAndReadPixel(16, 16), {0.375f, 0.25f, 0.75f});
     SceneEnvironment::HasFog = false;
     SceneEnvironment::Ambient = Colour::Black();
+    Destroy(root);
+}
+
+// Records what the functions that all materials share return at some pixels of a bulge, which the camera sees
+// from the front.
+TEST_F(GlDrawingTest, LightsSurfacesAsRecorded) {
+    const auto root = SceneObject::Create("root");
+    const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
+    sun->Tint = {0.5f, 0.75f, 1};
+    sun->Intensity = 0.8f;
+    sun->ShadowStrength = 0.75f;
+    sun->Object()->SetLocalRotation(Quat::AngleAxis(30, Vec3::Up()) * Quat::AngleAxis(20, Vec3::Right()));
+    Sun::OfScene = sun;
+    SceneEnvironment::Ambient = {0.4f, 0.3f, 0.2f};
+    SceneEnvironment::Sky = Make<Material>(
+        Make<Shader>("sky", "pixel\nvec4 Pixel() { return vec4(Uv0.y, 1.0 - Uv0.y, 1.0, 1.0); }"));
+    SceneEnvironment::HasFog = true;
+    SceneEnvironment::FogStart = 1;
+    SceneEnvironment::FogEnd = 10;
+    Eye->IsOrthographic = false;
+    Eye->Object()->SetLocalPosition({0, 0, -2});
+    const auto bulge = Demo::MakeSurface("bulge", 16, 16, [](float u, float v) {
+        const float x = 2 * u - 1;
+        const float y = 2 * v - 1;
+        return Vec3{x, y, x * x + y * y};
+    });
+    const auto shown = SceneObject::Create("bulge", root)->Add<MeshRenderer>(bulge, nullptr);
+    const auto roof =
+        SceneObject::Create("roof", root)->Add<MeshRenderer>(Square, CopyMaterial("Materials/Standard"));
+    roof->Object()->Layer = 3;  // the camera only sees its shadow
+    roof->Object()->SetLocalPosition(sun->Object()->Forward() * -8);
+    roof->Object()->SetLocalRotation(sun->Object()->Rotation());
+    roof->Object()->SetLocalScale({8, 8, 1});
+    Eye->LayerMask = ~(1u << 3);
+
+    std::string text;
+    const auto add = [&](const std::string& place, const std::string& function) {
+        shown->Materials = {Make<Material>(
+            Make<Shader>(function, "pixel\nvec4 Pixel() { return vec4(" + function + ", 1.0); }"))};
+        Frame::Run(0.1);
+        text += fmt::format("{}, {}:", function, place);
+        for (const auto& [x, y] : {std::pair{10, 10}, {14, 17}, {22, 11}, {14, 22}}) {
+            const Colour colour = Gl->ReadPixel(x, y);
+            text += fmt::format("  {:.2f} {:.2f} {:.2f}", colour.R, colour.G, colour.B);
+        }
+        text += '\n';
+    };
+    for (const char* function : {"0.5 + 0.5 * UnitNormal()", "SceneLight()", "5.0 * Highlight(0.2)",
+                                 "3.0 * Highlight(1.0)", "vec3(FogAmount())"})
+        add("in the sun", function);
+    sun->Shadows = ShadowKind::Hard;
+    for (const char* function : {"vec3(Shadow())", "SceneLight()", "BakedShadow()"})
+        add("in the shadow", function);
+    shown->Object()->SetLocalScale({-2, 1, 1});
+    add("stretched and mirrored", "0.5 + 0.5 * UnitNormal()");
+    EXPECT_TRUE(Testing::IsAsRecorded("gles/Light.txt", text, 0.025));
+    SceneEnvironment::HasFog = false;
+    SceneEnvironment::Ambient = Colour::Black();
+    SceneEnvironment::Sky = {};
+    Destroy(root);
+}
+
+// The camera moves by whole pixels, so the image must stay the same, only moved. Otherwise, the edges of
+// shadows would flicker during a drive.
+TEST_F(GlDrawingTest, KeepsTheEdgesOfShadowsInPlaceWhileTheCameraMoves) {
+    const auto root = SceneObject::Create("root");
+    const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
+    Sun::OfScene = sun;
+    Quality::ShadowResolution = Quality::Resolution::Low;
+    const auto material = CopyMaterial("Materials/Standard");
+    SceneObject::Create("wall", root)->Add<MeshRenderer>(Square, material)->CastsShadow = false;
+    // Covers the upper right quarter of the view.
+    const auto caster = SceneObject::Create("caster", root)->Add<MeshRenderer>(Square, material)->Object();
+    caster->SetLocalPosition({1, 1, -2});
+    caster->Layer = 3;
+    Eye->LayerMask = ~(1u << 3);
+    Eye->OrthographicHalfHeight = 0.25f;  // a pixel of the shadow map covers about 3 x 3 pixels of the image
+    constexpr float pixel = 0.5f / screenSize;
+    const auto lightAt = [](const Bitmap& image, int x, int y) {
+        return image.Pixels[static_cast<std::size_t>(y * screenSize + x)].R;
+    };
+    int widths[2];  // of the edge, in pixels
+    for (const ShadowKind kind : {ShadowKind::Hard, ShadowKind::Soft}) {
+        sun->Shadows = kind;
+        Eye->Object()->SetLocalPosition({0, 0, -5});
+        Frame::Run(0.1);
+        const Bitmap before = Gl->Screenshot();
+        int& width = widths[kind == ShadowKind::Soft] = 0;
+        for (int x = 0; x < screenSize; ++x)
+            width += lightAt(before, x, 28) > 5 && lightAt(before, x, 28) < 250;
+        for (int moved = 1; moved < 6; ++moved) {
+            SCOPED_TRACE(moved);
+            const float distance = static_cast<float>(moved) * pixel;
+            Eye->Object()->SetLocalPosition({distance, distance, -5});
+            Frame::Run(0.1);
+            const Bitmap now = Gl->Screenshot();
+            int largest = 0;
+            for (int y = moved; y < screenSize; ++y)
+                for (int x = moved; x < screenSize; ++x)
+                    largest = std::max(largest,
+                                       std::abs(lightAt(before, x, y) - lightAt(now, x - moved, y - moved)));
+            EXPECT_LT(largest, 10);
+        }
+    }
+    EXPECT_GT(widths[1], 2 * widths[0]) << "soft edges are not wider than hard ones";
+    Quality::ShadowResolution = Quality::Resolution::Medium;
     Destroy(root);
 }
 
@@ -751,15 +900,15 @@ TEST_F(GlDrawingTest, ShowsTheImageWithoutAPostEffectThatThrows) {
             throw InvalidOperationException("broken");
         }
     };
-    Eye->ClearColour = {0.5f, 0.25f, 1};
-    const auto material = CopyMaterial("Materials/FxAlpha");
-    material->SetMainTexture(OneColour({0, 1, 0, 1}));
-    AddSquare(material, {}, {Mat4::Placement({0.75f, 0.75f, 0}, Quat(), {0.25f, 0.25f, 1})});
+    AddSquare(
+        Make<Material>(Make<Shader>("gradient", "pixel\nvec4 Pixel() { return vec4(Uv0.xy, 1.0, 1.0); }")));
     Eye->Object()->Add<Broken>();
-    ExpectNear(DrawAndReadPixel(9, 9), {0.5f, 0.25f, 1});
-    ExpectNear(Gl->ReadPixel(30, 30), {0, 1, 0});
-    ExpectNear(Gl->ReadPixel(30, 9), {0.5f, 0.25f, 1});
-    ExpectNear(Gl->ReadPixel(9, 30), {0.5f, 0.25f, 1});
+    Frame::Run(0.1);
+    for (const int x : {2, 12, 29})
+        for (const int y : {3, 16, 30}) {
+            const auto relative = [](int pixel) { return (static_cast<float>(pixel) + 0.5f) / screenSize; };
+            ExpectNear(Gl->ReadPixel(x, y), {relative(x), relative(y), 1});
+        }
     EXPECT_EQ(Errors.Take(), std::vector<std::string>{"post-effect: broken"});
 }
 

@@ -135,6 +135,7 @@ TEST_F(DrawingTest, RunsCommandsThatWereRecordedBeforeCulling) {
 struct CopyEffect : PostEffect {
     static inline Asset<RenderTexture> LastTarget;
     void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
+        ASSERT_TRUE(source);
         EXPECT_EQ(source->GetShape().Format, TextureFormat::HalfRgba);
         const bool isFirst = !LastTarget;  // the last effect draws to the screen
         EXPECT_TRUE(isFirst || source == LastTarget);
