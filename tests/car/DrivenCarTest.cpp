@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Routines.h"
@@ -16,6 +17,17 @@ namespace Velmora::World {
 namespace {
 
 using namespace Platform;
+
+// Adds four wheels to the body of a car.
+std::vector<Ref<SceneObject>> AddWheels(const Ref<SceneObject>& body) {
+    std::vector<Ref<SceneObject>> wheels;
+    for (const float x : {-0.8f, 0.8f})
+        for (const float z : {-1.3f, 1.3f}) {
+            wheels.push_back(SceneObject::Create(fmt::format("wheel {} {}", x, z), body));
+            wheels.back()->SetLocalPosition({x, 0.33f, z});
+        }
+    return wheels;
+}
 
 class DrivenCarTest : public testing::TestWithParam<float> {};
 
@@ -30,12 +42,7 @@ TEST_P(DrivenCarTest, StandsOnTheGroundAndRollsAndSteersItsWheels) {
     physics.Apply(Demo::MakeCarSpec());
 
     const auto body = SceneObject::Create("car");
-    std::vector<Ref<SceneObject>> wheels;
-    for (const float x : {-0.8f, 0.8f})
-        for (const float z : {-1.3f, 1.3f}) {
-            wheels.push_back(SceneObject::Create("wheel", body));
-            wheels.back()->SetLocalPosition({x, 0.33f, z});
-        }
+    const std::vector<Ref<SceneObject>> wheels = AddWheels(body);
     DrivenCar car(physics, field, body, wheels,
                   nose > 0 ? DrivenCar::Nose::AtPlusZ : DrivenCar::Nose::AtMinusZ);
     EXPECT_EQ(body->Position().X, 7);  // even before the first tick
@@ -83,12 +90,7 @@ TEST(DrivenCar, MovesAsRecorded) {
     Exact::CarPhysics physics(images.World, images.Pages, field.Grid);
     physics.Apply(Demo::MakeCarSpec());
     const auto body = SceneObject::Create("car");
-    std::vector<Ref<SceneObject>> wheels;
-    for (const float x : {-0.8f, 0.8f})
-        for (const float z : {-1.3f, 1.3f}) {
-            wheels.push_back(SceneObject::Create(fmt::format("wheel {} {}", x, z), body));
-            wheels.back()->SetLocalPosition({x, 0.33f, z});
-        }
+    const std::vector<Ref<SceneObject>> wheels = AddWheels(body);
     DrivenCar car(physics, field, body, wheels, DrivenCar::Nose::AtMinusZ);
 
     constexpr double frameSeconds = 0.016;

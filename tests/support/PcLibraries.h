@@ -9,9 +9,11 @@
 #include <stdexcept>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/Text.h"
 #include "physics/translated/lib/HashTables.h"
+#include "physics/translated/lib/PropertyNode.h"
 #include "physics/translated/lib/TreeMaps.h"
 #include "physics/translated/lib/Vectors.h"
 #include "physics/translated/lib/WideString.h"
@@ -92,6 +94,31 @@ class PcLibraries {
             address += 2;
         }
         _cpu.W16(address, 0);
+    }
+
+    // Stores elements as a vector of the PC program.
+    template <class T> VectorOf<T> Vector(const std::vector<T>& elements) {
+        const Ptr<T> first(_cpu.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
+        Ptr<T> end = first;
+        for (const T& element : elements) {
+            _cpu.Put(end, element);
+            ++end;
+        }
+        return {first, end, end};
+    }
+
+    // Creates a node of a description, with properties and their values.
+    Ptr<PropertyNode> Node(const char16_t* kind,
+                           std::initializer_list<std::pair<const char16_t*, const char16_t*>> properties,
+                           const std::vector<Ptr<PropertyNode>>& children = {}) {
+        std::vector<PropertyRecord> records;
+        for (const auto& [name, value] : properties)
+            records.push_back({_cpu.Get(String(name)), _cpu.Get(String(value))});
+        const Ptr<PropertyNode> node(_cpu.Alloc(64));
+        _cpu.Put(node->*PropertyNode::Name, _cpu.Get(String(kind)));
+        _cpu.Put(node->*PropertyNode::Records, Vector(records));
+        _cpu.Put(node->*PropertyNode::Children, Vector(children));
+        return node;
     }
 
     // Creates an empty hash map.

@@ -15,27 +15,6 @@ constexpr u32 Load = 0xE8091C, Find = 0xE80F35, FindSection = 0xD64AD8, ClassReg
 struct NamedObjectTableTest : testing::Test {
     ~NamedObjectTableTest() override { EXPECT_EQ(Machine.esp, StackTop); }
 
-    // Stores elements in emulated memory, as a vector of the PC program.
-    template <class T> VectorOf<T> Vector(const std::vector<T>& elements) {
-        const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
-        Ptr<T> end = first;
-        for (const T& element : elements) {
-            Machine.Put(end, element);
-            ++end;
-        }
-        return {first, end, end};
-    }
-
-    // A node of the description, with the property "name".
-    Ptr<PropertyNode> Node(const char16_t* kind, const char16_t* name) {
-        const Ptr<PropertyNode> node(Machine.Alloc(64));
-        Machine.Put(node->*PropertyNode::Name, Machine.Get(Libraries.String(kind)));
-        Machine.Put(node->*PropertyNode::Records,
-                    Vector<PropertyRecord>(
-                        {{Machine.Get(Libraries.String(u"name")), Machine.Get(Libraries.String(name))}}));
-        return node;
-    }
-
     Handle FindByName(const char16_t* name) {
         const u32 out = Machine.Alloc(4);
         Machine.Invoke(Find, Table, {out, NameHash(Machine, Libraries.String(name))});
@@ -51,10 +30,13 @@ struct NamedObjectTableTest : testing::Test {
 TEST_F(NamedObjectTableTest, LoadsTheNamedEntriesThatHaveData) {
     Libraries.Literal(0x10912C0, u"entry");
     Libraries.Literal(0x107EC90, u"name");
+    const auto entry = [this](const char16_t* kind, const char16_t* name) {
+        return Libraries.Node(kind, {{u"name", name}});
+    };
     const Ptr<PropertyNode> section(Machine.Alloc(64));
     Machine.Put(section->*PropertyNode::Children,
-                Vector<Ptr<PropertyNode>>({Node(u"entry", u"wheel"), Node(u"comment", u"door"),
-                                           Node(u"entry", u"lamp"), Node(u"entry", u"")}));
+                Libraries.Vector<Ptr<PropertyNode>>({entry(u"entry", u"wheel"), entry(u"comment", u"door"),
+                                                     entry(u"entry", u"lamp"), entry(u"entry", u"")}));
     Libraries.Serve(FindSection, [&](Cpu& cpu) {
         cpu.W32(cpu.Arg(0), section.Address);
         cpu.Ret(0);

@@ -14,30 +14,6 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 struct ShapesTest : testing::Test {
-    // Stores elements in emulated memory, as a vector of the PC program.
-    template <class T> VectorOf<T> Vector(const std::vector<T>& elements) {
-        const Ptr<T> first(Machine.Alloc(static_cast<u32>(elements.size() * sizeof(T))));
-        Ptr<T> end = first;
-        for (const T& element : elements) {
-            Machine.Put(end, element);
-            ++end;
-        }
-        return {first, end, end};
-    }
-
-    Ptr<PropertyNode> Node(const char16_t* kind,
-                           std::initializer_list<std::pair<const char16_t*, const char16_t*>> properties,
-                           const std::vector<Ptr<PropertyNode>>& children = {}) {
-        const Ptr<PropertyNode> node(Machine.Alloc(64));
-        std::vector<PropertyRecord> records;
-        for (const auto& [name, value] : properties)
-            records.push_back({Machine.Get(Libraries.String(name)), Machine.Get(Libraries.String(value))});
-        Machine.Put(node->*PropertyNode::Name, Machine.Get(Libraries.String(kind)));
-        Machine.Put(node->*PropertyNode::Records, Vector(records));
-        Machine.Put(node->*PropertyNode::Children, Vector(children));
-        return node;
-    }
-
     Cpu Machine;
     PcLibraries Libraries{Machine};
 };
@@ -67,18 +43,19 @@ TEST_F(ShapesTest, BuildsAHullFromItsDescription) {
     Machine.Put(rotation, {{{F32(), F32(-1), F32()}, {F32(1), F32(), F32()}, {F32(), F32(), F32(1)}}});
 
     const auto children = std::vector{
-        Node(u"vertex", {{u"n", u"1"}, {u"place", u"2 1 1"}}),
-        Node(u"vertex", {{u"n", u"2"}, {u"place", u"1 3 1"}}),
-        Node(u"vertex", {{u"n", u"0"}}),
-        Node(u"vertex", {{u"n", u"3"}, {u"place", u"9 9 9"}}),  // There are only three vertices.
-        Node(u"face", {{u"n", u"1"}, {u"a", u"0"}, {u"b", u"2"}, {u"c", u"1"}}),
-        Node(u"face", {{u"n", u"0"}, {u"a", u"0"}, {u"b", u"1"}, {u"c", u"3"}}),  // has an invalid corner
-        Node(u"face", {{u"n", u"2"}, {u"a", u"1"}, {u"b", u"1"}, {u"c", u"1"}}),
-        Node(u"comment", {{u"n", u"0"}, {u"place", u"9 9 9"}})};
+        Libraries.Node(u"vertex", {{u"n", u"1"}, {u"place", u"2 1 1"}}),
+        Libraries.Node(u"vertex", {{u"n", u"2"}, {u"place", u"1 3 1"}}),
+        Libraries.Node(u"vertex", {{u"n", u"0"}}),
+        Libraries.Node(u"vertex", {{u"n", u"3"}, {u"place", u"9 9 9"}}),  // There are only three vertices.
+        Libraries.Node(u"face", {{u"n", u"1"}, {u"a", u"0"}, {u"b", u"2"}, {u"c", u"1"}}),
+        // This face has an invalid corner.
+        Libraries.Node(u"face", {{u"n", u"0"}, {u"a", u"0"}, {u"b", u"1"}, {u"c", u"3"}}),
+        Libraries.Node(u"face", {{u"n", u"2"}, {u"a", u"1"}, {u"b", u"1"}, {u"c", u"1"}}),
+        Libraries.Node(u"comment", {{u"n", u"0"}, {u"place", u"9 9 9"}})};
     for (const bool isHull : {false, true}) {
         const Ptr<SimShape> shape(Machine.Alloc(SimShape::Size));
         const auto definition =
-            Node(isHull ? u"hull" : u"ball", {{u"vertex", u"3"}, {u"face", u"2"}}, children);
+            Libraries.Node(isHull ? u"hull" : u"ball", {{u"vertex", u"3"}, {u"face", u"2"}}, children);
         const auto bits = [](float value) { return std::bit_cast<u32>(value); };
         Machine.Invoke(buildShape, shape.Address,
                        {definition.Address, bits(0), bits(0), bits(5), rotation.Address});
