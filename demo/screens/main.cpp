@@ -35,7 +35,7 @@ int main(int count, char** words) {
         Frame::Run(0.01);
     };
     // No event of the intro is a multiple of this time. Otherwise, rounding errors could move it by a frame.
-    constexpr double frameSeconds = 0.048;
+    constexpr double frameSeconds = 0.047;
     std::function<void()> drawLoading = [] {};  // called in every frame
     const auto wait = [&drawLoading](double seconds) {
         for (; seconds > 0; seconds -= frameSeconds) {
