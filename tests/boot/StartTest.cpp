@@ -105,6 +105,8 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         json list;
         std::atomic<bool> replays = false;
         Server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
+            // A server that is far away or busy takes a moment.
+            if (path.starts_with("/v2/code?")) std::this_thread::sleep_for(std::chrono::seconds(1));
             if (path != "/v2/hello") return;
             json body = json::parse(std::string(response.Body.begin(), response.Body.end()));
             if (list.is_null()) list = body["index"];
