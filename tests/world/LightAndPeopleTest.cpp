@@ -116,6 +116,7 @@ TEST_F(LightAndPeopleTest, LetsThePlayerChooseTheGraphicsLevel) {
             EXPECT_EQ(choose(0), level);  // the panel has disappeared
         }
         panel->Toggle();
+        EXPECT_EQ(SceneObject::Find("GraphicsCanvas")->Get<Canvas>()->Order, 60);
         std::string text;
         for (const auto& graphic : panel->Object()->GetAll<Graphic>()) {
             const Rect box = graphic->Box()->Placement().Pixels();
