@@ -369,6 +369,33 @@ TEST_F(GlDrawingTest, ShowsTheRightLayerAndMipLevelOfATextureArray) {
     Quality::SkippedMipLevels = 0;
 }
 
+TEST_F(GlDrawingTest, ChoosesMipLevelsByFilterAndBias) {
+    // The first level is white, the second one black. On the screen, the texture is so small that 40% of the
+    // colour should come from the second one.
+    constexpr int size = 42;
+    const auto texture = Make<Texture2D>(Texture::Shape{.Width = size, .Height = size, .Levels = 2});
+    const Texture::Shape& shape = texture->GetShape();
+    ByteBuffer pixels(shape.BytesOfLevel(0), 255);
+    pixels.resize(shape.BytesOfLevel(0) + shape.BytesOfLevel(1));
+    for (std::size_t i = shape.BytesOfLevel(0) + 3; i < pixels.size(); i += 4) pixels[i] = 255;
+    texture->SetBytes(pixels);
+    texture->UploadAsIs();
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(texture);
+    AddSquare(material);
+    struct Case {
+        FilterMode Filter;
+        float Bias, Brightness;
+    };
+    for (const Case& c : {Case{FilterMode::Bilinear, 0, 1}, Case{FilterMode::Bilinear, 0.5f, 0},
+                          Case{FilterMode::Trilinear, 0, 0.6f}, Case{FilterMode::Trilinear, -0.5f, 1}}) {
+        texture->Filter = c.Filter;
+        texture->MipBias = c.Bias;
+        EXPECT_NEAR(DrawAndReadPixel(16, 16).R, c.Brightness, 0.1f)
+            << (c.Filter == FilterMode::Bilinear ? "bilinear" : "trilinear") << " with bias " << c.Bias;
+    }
+}
+
 TEST_F(GlDrawingTest, RepeatsOrClampsTextures) {
     const auto halves = Demo::MakeTexture("halves", 2, [](float u, float) {
         return u < 0.5f ? Colour{1, 0, 0, 1} : Colour{0, 1, 0, 1};
