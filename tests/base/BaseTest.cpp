@@ -38,7 +38,8 @@ TEST(Text, ConvertsBetweenUtf8AndUtf16AndReplacesInvalidSequences) {
     const std::u16string text = u"a\u00e9\u0e01\U0001F697";
     EXPECT_EQ(ToUtf16(ToUtf8(text)), text);
     EXPECT_EQ(ToUtf8(u"\U0001F697"), "\xF0\x9F\x9A\x97");
-    // The first and the last characters of each length.
+    // The first and the last characters that have one, two, three and four bytes in UTF-8, and those next to
+    // the surrogates.
     const std::u16string limits = u"\u007F\u0080\u07FF\u0800\uD7FF\uE000\uFFFF\U00010000\U0010FFFF";
     const std::string bytes =
         "\x7F\xC2\x80\xDF\xBF\xE0\xA0\x80\xED\x9F\xBF\xEE\x80\x80\xEF\xBF\xBF\xF0\x90\x80\x80\xF4\x8F\xBF"
@@ -401,7 +402,7 @@ TEST(Log, PrintableLinesCannotFakeOtherLinesOrControlTheTerminal) {
                              "2J \x9b \u2028\u202e\u2066."),
               "Nok says: hi  error:  [2J   2J \uFFFD    .");
     EXPECT_EQ(Log::Printable("สวัสดี é 🚗"), "สวัสดี é 🚗");
-    // The neighbours of those that are replaced.
+    // Characters next to those that are replaced are kept.
     EXPECT_EQ(Log::Printable(ToUtf8(
                   u"a\u001F\u0020~\u007F\u009F\u00A0\u2027\u2028\u202E\u202F\u2065\u2066\u2069\u206A")),
               ToUtf8(u"a  ~  \u00A0\u2027  \u202F\u2065  \u206A"));

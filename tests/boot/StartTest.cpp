@@ -161,7 +161,7 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         EXPECT_EQ(UpdateV2::RunningCode(), "");
         EXPECT_NE(UpdateV2::Report().find("list NOT USED (list seq"), std::string::npos);
 
-        // Nor does it if somebody copies it to the phone.
+        // The older list does not bring the code back either if somebody copies it to the phone.
         Files::Replace(Phone / "v2/index.json", *FromBase64(list["json"].get<std::string>()));
         Files::Replace(Phone / "v2/index.sig", *FromBase64(list["sig"].get<std::string>()));
         UpdateV2::Retry();

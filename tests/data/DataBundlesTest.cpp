@@ -114,7 +114,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
         EXPECT_EQ(got.contains("a/last"), test.Error.empty()) << test.What;
         got.erase("a/last");
         EXPECT_EQ(got, DataPathSet{"a/good"}) << test.What;
-        // Without the files that must be downloaded again.
+        // Files that must be downloaded again do not count.
         EXPECT_EQ(bundles.Got, test.Error.empty() ? 8 : 4) << test.What;
         Files::Delete(folder / "root/a/x.part");
         Files::Delete(folder / "root/a/last");

@@ -247,7 +247,7 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
     addPart("ui", City["ui/a.png"], 10'000);
     std::atomic<bool> isFirstUi = true, isFirstTexture = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        // The whole pack instead of the missing rest.
+        // Once, the server sends the whole pack instead of the missing rest.
         if (path == "/paks/ui.pak" && isFirstUi.exchange(false))
             response.Head = "HTTP/1.1 200 OK\r\nContent-Length: 50000\r\n\r\n";
         if (path == "/paks/field_tex.pak" && isFirstTexture.exchange(false)) response.Body[1000] ^= 1;

@@ -26,7 +26,7 @@ struct PhoneDiary : testing::Test {
         const Demo::Phone::End end = Phone.Run(Server, start);
         EXPECT_EQ(end.Code, 0) << end.Log;
         Text += fmt::format("==== {}\n\nrequests\n", title);
-        // They come from several threads, so their order varies.
+        // The app sends its requests on several threads, so their order varies.
         std::vector<std::string> requests = Server.TakeFullRequests();
         std::ranges::sort(requests);
         for (const std::string& request : requests) Add(request);

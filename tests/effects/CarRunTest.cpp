@@ -93,7 +93,7 @@ struct DrivingCar : FakeCar {
     }
     // Three wheels count as rear wheels, but only the first two of them smoke.
     bool IsFront(int i) const override { return i == 0; }
-    // Effects on a wheel without a size do not roll.
+    // Effects on a wheel do not roll if its radius is at most 1 cm.
     float WheelRadius(int i) const override { return i == 1 ? 0.01f : 0.5f; }
 
     Place AddPart(const Vec3& position) const {
@@ -133,7 +133,8 @@ std::string Play(const std::vector<int>& moments, BubbleFile bubbleFile = Bubble
         car->DriveTo(static_cast<float>(time) / 1000);
         stage.PutCamera(car->Body->Position() + Vec3{2, 3, time < 3000 ? -14.0f : -6.0f},
                         car->Body->Position());
-        // Switched off while it fades in, on while it fades out, and off when it no longer fades in.
+        // The smoke of drifting is switched off while it fades in, on again while it fades out, and off when
+        // it is fully visible.
         FxManager::SetSmoke(driftSmoke, time < 500 || isWithin(time, 900, 2300), 1);
         FxManager::SetSmoke(blackSmoke, time != 100, 5);  // switched off before it has started
         FxManager::SetBubble(bubbles, car, true, car->Lamp);

@@ -246,7 +246,7 @@ TEST(KqfTile, ReadsSurfacesAndTurnsThemIntoMeshes) {
         }
         w(4, 0, 1, 2, 7);
     };
-    // The first two contain the coordinates of the light map first.
+    // In the first two surfaces, the coordinates for the light map come before those for the texture.
     addSurface("wall", "light", 1, 1, 1.2f);
     addSurface("fence", "light", 1, 1, -0.2f);
     addSurface("road", "", 0, 3, 1);

@@ -478,7 +478,7 @@ TEST_F(CityTest, ShowsTreesAndRoadEnds) {
     Camera::SetMain(camera);
     Frame::Run(1.5);
     EXPECT_TRUE(strip->IsEnabled());
-    // It is visible up to 500 m from either end. The ends are at x = 0 and x = 20.
+    // The strip is visible up to 500 m from either end. The ends are at x = 0 and x = 20.
     for (const auto& [x, isVisible] :
          {std::pair(-499.0f, true), {-501.0f, false}, {519.0f, true}, {521.0f, false}}) {
         camera->Object()->SetPosition({x, 0.5f, 0});

@@ -12,8 +12,7 @@ namespace Velmora::Exact::X86 {
 namespace {
 
 // Calls a function with an object, two overlapping memory areas and a length, and describes everything that
-// it changes. Before the call, each word of the memory contains a quarter of its
-// address plus 1.
+// it changes. Before the call, each word of the memory contains a quarter of its address plus 1.
 std::string EffectsOf(const std::function<void(Cpu&)>& call, double x87 = -2.75) {
     constexpr u32 object = 0x1100, area = 0x1200, overlapping = 0x11FC, length = 12, end = 0x1300,
                   stack = 0xFF00;

@@ -44,7 +44,8 @@ TEST(GroundQuad, IsDrawnWhileTheCameraIsNear) {
     cpu.W32(quad, vtable);
     cpu.W32(quad + lastFit, ~0u);
 
-    // The square only follows the node after more than 200, and if the node has moved by more than 0.5.
+    // The square follows the node only if more than 200 units of time have passed since it last did, and the
+    // node has moved by more than 0.5.
     const struct {
         u32 Time;
         float Distance, X;

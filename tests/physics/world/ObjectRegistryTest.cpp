@@ -113,7 +113,7 @@ TEST_F(ObjectRegistryTest, MakesAsManyBuffersAsTheOptionsAllow) {
     constexpr u32 setUpPools = 0xE68DD4;
     constexpr Ptr<u16> options{0x118B280};
     constexpr Ptr<u32> scale{0x118B284};
-    Machine.Put(Ptr<F32>(0x1088A00), F32(0.5));  // the factor for scale 1; scale 2 means 1
+    Machine.Put(Ptr<F32>(0x1088A00), F32(0.5));  // Scale 1 halves the numbers of buffers.
     const auto create = [](Cpu& cpu) { cpu.Ret(28); };
     const auto device = Make<GraphicsDevice>(4);
     Machine.W32(device.Address, Libraries.AddVtable({{GraphicsDevice::CreateVertexBuffer, create},
