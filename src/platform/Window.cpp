@@ -170,9 +170,9 @@ void Window::HandleEvents() {
                 Drawing::Replace(std::move(drawing));
                 break;
             }
-            case SDL_APP_WILLENTERBACKGROUND: App::IsInBackground = true; break;
+            case SDL_APP_WILLENTERBACKGROUND: App::SetInBackground(true); break;
             case SDL_APP_DIDENTERFOREGROUND:
-                App::IsInBackground = false;
+                App::SetInBackground(false);
                 Frame::SkipTime();
                 break;
             // A phone that is turned by 180 degrees keeps its size, but the notch moves to the other side.

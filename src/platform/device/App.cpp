@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/Files.h"
+#include "base/Log.h"
 #include "platform/device/Device.h"
 
 namespace Velmora::Platform {
@@ -16,6 +17,11 @@ static std::string FindResources() {
 }
 
 std::string App::ResourceFolder = FindResources();
+
+void App::SetInBackground(bool isInBackground) {
+    if (IsInBackground.exchange(isInBackground) == isInBackground) return;
+    BackgroundChanged.CallAll([](const std::exception& error) { Log::Error(error.what()); }, isInBackground);
+}
 
 void App::CreateDataFolder() {
     if (Device::IsPhone()) Files::CreateFolders(DataFolder);

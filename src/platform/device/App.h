@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "base/Event.h"
+
 namespace Velmora::Platform {
 
 struct App {
@@ -29,6 +31,12 @@ struct App {
     // run in a window, game time stands still, and there is no sound. Other threads continue, unless the
     // phone suspends the whole app.
     static inline std::atomic<bool> IsInBackground = false;
+    // Raised on the main thread when the player leaves the app (true) and returns to it (false). This is the
+    // last moment at which the main thread can do something before it stands still.
+    static inline Event<bool> BackgroundChanged;
+    // Sets IsInBackground, and raises BackgroundChanged if that is a change. The window makes this call; a
+    // program without a window must make it itself. Main thread only.
+    static void SetInBackground(bool isInBackground);
     // Set this to end the program after the current frame, or immediately in the background.
     static inline std::atomic<bool> IsQuitting = false;
 
