@@ -11,6 +11,7 @@
 #include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
+#include "platform/canvas/Characters.h"
 #include "platform/canvas/FontFace.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
@@ -309,21 +310,44 @@ float TextLayout::StartOf(const Line& line) const {
     return (_box.X - line.Width * _size) * static_cast<float>(static_cast<int>(_style.Align) % 3) / 2;
 }
 
+template <class F> TextLayout::Cell TextLayout::FindCell(F isWanted) const {
+    const std::u16string_view text = _characters;
+    const Line& line = _lines[0];
+    Cell cell{.Left = StartOf(line)};
+    for (std::size_t i = line.First; i < line.End;) {
+        cell.First = cell.End;
+        cell.Width = 0;
+        do {
+            cell.Width += _glyphs[i].Advance * _size;
+            ++i;
+            cell.End = i < _glyphs.size() ? _glyphs[i].Index : text.size();
+        } while (i < line.End && (cell.End == cell.First ||
+                                  !IsCharacterStart(text.substr(cell.First), cell.End - cell.First)));
+        if (isWanted(cell)) return cell;
+        cell.Left += cell.Width;
+    }
+    return {.First = cell.End, .End = cell.End, .Left = cell.Left};
+}
+
+float TextLayout::Cell::XOf(std::size_t index) const {
+    if (index <= First) return Left;
+    return Left + Width * static_cast<float>(index - First) / static_cast<float>(End - First);
+}
+
 float TextLayout::XOf(std::size_t index) const {
-    float x = StartOf(_lines[0]);
-    for (std::size_t i = _lines[0].First; i < _lines[0].End && _glyphs[i].Index < index; ++i)
-        x += _glyphs[i].Advance * _size;
-    return x;
+    const Cell cell = FindCell([&](const Cell& each) { return index < each.End; });
+    return cell.XOf(std::min(index, cell.End));
 }
 
 std::size_t TextLayout::IndexAt(float x) const {
-    float start = StartOf(_lines[0]);
-    for (std::size_t i = _lines[0].First; i < _lines[0].End; ++i) {
-        const float advance = _glyphs[i].Advance * _size;
-        if (x < start + advance / 2) return _glyphs[i].Index;
-        start += advance;
-    }
-    return _characters.size();
+    const Cell cell = FindCell([&](const Cell& each) { return x < each.Left + each.Width; });
+    if (cell.First == cell.End) return _characters.size();
+    std::size_t closest = cell.First;
+    for (std::size_t i = cell.First + 1; i <= cell.End; ++i)
+        if (std::abs(cell.XOf(i) - x) < std::abs(cell.XOf(closest) - x) &&
+            IsCharacterStart(std::u16string_view(_characters).substr(cell.First), i - cell.First))
+            closest = i;
+    return closest;
 }
 
 void TextLayout::AddTriangles(UiMesh& into, const Rect& box, const Colour& tint) {

@@ -24,7 +24,9 @@ class TextLayout {
     // XOf and IndexAt are for a caret in the first line. Indices count UTF-16 code units; x counts from the
     // left edge of the box.
     float XOf(std::size_t index) const;  // returns where a character begins
-    std::size_t IndexAt(float x) const;  // returns the index at which a caret is closest to x
+    // Returns the index at which a caret is closest to x. It is never inside an emoji, or between a letter
+    // and its marks.
+    std::size_t IndexAt(float x) const;
 
     // Adds the triangles of all visible glyphs. `box` must have the size that Update was called with.
     void AddTriangles(UiMesh& into, const Rect& box, const Colour& tint);
@@ -68,6 +70,15 @@ class TextLayout {
     float Height(float size) const;  // the height of all lines with this font size
     // Returns the distance of a line from the left edge of the box, which depends on the alignment.
     float StartOf(const Line& line) const;
+    // A part of the first line that has glyphs of its own: usually a letter with its marks or an emoji, but
+    // "fi" may be a single glyph.
+    struct Cell {
+        std::size_t First = 0, End = 0;  // the range of its characters in _characters
+        float Left = 0, Width = 0;
+        float XOf(std::size_t index) const;  // divides the width evenly between the characters
+    };
+    // Returns the first cell for which isWanted(cell) is true, or an empty one at the end of the line.
+    template <class F> Cell FindCell(F isWanted) const;
     // Fills _corners and _parts with the glyphs that are visible in the clip rectangle.
     void PlaceGlyphs(const UiPlacement& placement, const Rect& clip, const Rect& box, const Colour& tint);
     void AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint);
