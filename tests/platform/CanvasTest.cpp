@@ -492,6 +492,70 @@ TEST_F(CanvasTest, DrawsOnlyTheVisibleLettersOfAText) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
+// Each letter is moved to a whole pixel. If each one did this by itself, the letters of a moving text would
+// tremble.
+TEST_F(CanvasTest, TheLettersOfAMovingTextStayTogether) {
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto add = [&](Vec2 position) {
+        const auto label = TheCanvas->NewChild("name")->Object()->Add<Label>();
+        label->Box()->Position = position;
+        label->Text = "Somchai\n12 m";
+        label->Style.Align = TextAlign::LowerCentre;
+        return label;
+    };
+    const auto letters = [] {
+        std::vector<Vec2> positions;
+        for (std::size_t i = 0; i < 4 * std::size("Somchai") - 4; i += 4)
+            positions.push_back(Recorder::Vertices.at(i).Position - Recorder::Vertices[0].Position);
+        return positions;
+    };
+    const auto name = add({0.3f, 0.1f});
+    Frame::Run(0.1);
+    const std::vector<Vec2> atRest = letters();
+    for (const float step : {0.07f, -0.31f, 1.7f, -20.0f, 0.0f})
+        for (int frame = 0; frame < 10; ++frame) {
+            name->Box()->Position = name->Box()->Position + Vec2{step, step / 3};
+            name->Text = "Somchai\n" + std::to_string(20 - frame) + " m";
+            Frame::Run(0.1);
+            const Vec2 corner = Recorder::Vertices.at(0).Position;
+            EXPECT_EQ(letters(), atRest) << step << " in frame " << frame;
+            EXPECT_EQ(corner, (Vec2{std::round(corner.X), std::round(corner.Y)})) << "The text is not sharp.";
+        }
+    // A text that gets another place looks like a new one there.
+    for (const float x : {30.1f, 60.3f, 90.4f}) {
+        for (int frame = 0; frame < 2; ++frame) Frame::Run(0.1);
+        name->Box()->Position = {x, x};
+        Frame::Run(0.1);
+        const std::vector<Vec2> moved = letters();
+        const auto other = add({x, x});
+        name->SetEnabled(false);
+        Frame::Run(0.1);
+        EXPECT_EQ(letters(), moved) << x;
+        Destroy(other->Object());
+        name->SetEnabled(true);
+    }
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+// A canvas can be drawn for several cameras, if it gets another camera before each of them draws.
+TEST_F(CanvasTest, ATextInTheImagesOfTwoCamerasIsSharpInBoth) {
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto world = SceneObject::Create("world");
+    for (const int width : {250, 400}) world->Add<Camera>()->Target = Make<RenderTexture>(width, 200);
+    TheCanvas->NewChild("text")->Object()->Add<Label>()->Text = "text";
+    const int before = Camera::PreCull().Add([&](Camera& camera) { TheCanvas->SeenBy = &camera; });
+    const int after = Camera::PostRender().Add([&](Camera& camera) {
+        for (const CanvasVertex& corner : Recorder::Vertices)
+            EXPECT_EQ(corner.Position.X, std::round(corner.Position.X)) << camera.TargetSize().Width;
+        EXPECT_EQ(Recorder::Vertices.size(), 16u);
+    });
+    for (int i = 0; i < 3; ++i) Frame::Run(0.1);
+    Camera::PreCull().Remove(before);
+    Camera::PostRender().Remove(after);
+    Destroy(world);
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
 class Banner : public Component {
   public:
     int Presses = 0;

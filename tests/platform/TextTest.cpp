@@ -57,6 +57,29 @@ TEST(TextTest, BreaksThaiBetweenWordsAndStacksMarksOnLetters) {
     EXPECT_FLOAT_EQ(LayOut("ที่", Style(), {500, 50}).Width(), LayOut("ท", Style(), {500, 50}).Width());
 }
 
+// A tap places the caret at the closest end of a letter or emoji, but not inside, and not between its marks.
+TEST(TextTest, FindsTheClosestPlaceForACaret) {
+    using Places = std::vector<std::size_t>;
+    const std::pair<const char*, Places> cases[] = {
+        {"ที่นี่", {0, 3, 6}},
+        {"น้ำx", {0, 3, 4}},
+        {"ffix", {0, 1, 2, 3, 4}},  // f and i share a glyph
+        {"🇹🇭🇯🇵x", {0, 4, 8, 9}},
+        {"👩‍👧1️⃣x", {0, 5, 8, 9}},
+        {"👍🏽❤️", {0, 4, 6}},
+    };
+    for (const auto& [text, places] : cases) {
+        const TextLayout layout = LayOut(text, Style(), {500, 50});
+        for (std::size_t i = 1; i < places.size(); ++i) {
+            const float left = layout.XOf(places[i - 1]);
+            const float width = layout.XOf(places[i]) - left;
+            EXPECT_GT(width, 1) << text << " at " << places[i];
+            EXPECT_EQ(layout.IndexAt(left + 0.45f * width), places[i - 1]) << text;
+            EXPECT_EQ(layout.IndexAt(left + 0.55f * width), places[i]) << text;
+        }
+    }
+}
+
 TEST(TextTest, ShrinksTextUntilItFitsAndThenOmitsLines) {
     TextStyle style = Style(32);
     style.SmallestSize = 22;

@@ -102,7 +102,9 @@ class Toggle : public Control {
     bool _isChecked = false;
 };
 
-// A text of one line that the player can edit. Its functions are in TextInput.cpp.
+// A text of one line that the player can edit. A tap places the caret, and dragging selects text. A text that
+// is longer than its label scrolls with the caret, and while the player drags to an edge of the label. The
+// functions are in TextInput.cpp.
 class TextInput : public Control {
   public:
     Ref<Label> Shown;          // the label that shows the text
@@ -122,6 +124,7 @@ class TextInput : public Control {
     class Caret;
     void Start() override;
     void Update() override;
+    void LateUpdate() override;
     void OnDisabled() override { StopTyping(); }
     void OnPressed(Vec2 position) override;
     void OnDragged(Vec2 position) override;
@@ -130,15 +133,27 @@ class TextInput : public Control {
     void OnUnselected() override;
     void StopTyping();  // unselects the input if it is selected, and raises Ended
     void ReportArea();  // tells the phone where the input is
-    // Returns the index in _text at which a caret is closest to the position.
-    std::size_t IndexAt(Vec2 position) const;
+    // Converts a position on the input to a distance from the left edge of the label, in the label's units.
+    float XOnLabel(Vec2 position) const;
+    // Returns the index in _text at which a caret is closest to x, a distance from the left edge of the
+    // label. If x is outside of the label, uses the closest visible part of the text.
+    std::size_t IndexAt(float x) const;
     bool EraseSelection();  // returns false if nothing was selected
     void ShowText();        // updates the label and the placeholder
+    // Aligns the text. If it is longer than the label, also scrolls it to the caret, except while a finger is
+    // on the input.
+    void PlaceText();
 
     std::u16string _text;
     std::size_t _caret = 0;           // the index in _text before which the player types
     std::size_t _selectionStart = 0;  // the text between here and the caret is selected
-    std::optional<TextAlign> _align;  // the label's own alignment, for texts that fit into it
+    std::optional<TextAlign> _align;  // the label's own alignment, while a long text needs another one
+
+    // Where the last finger went down, as a distance from the left edge of the label. Empty if the text has
+    // changed since then, because the finger must not select anything in the new text.
+    std::optional<float> _pressedAt;
+    bool _isSelecting = false;  // whether the finger has moved far enough to select text
+    bool _isHeld = false;       // whether the finger was on the input in this frame
 };
 
 // Shows a part of a longer list, which the player scrolls by dragging it or with the mouse wheel. It can be

@@ -137,8 +137,10 @@ const TextLayout& Label::Layout(const Rect& box) const {
 
 void Label::AddTriangles(UiMesh& into) {
     if (Text.empty()) return;
-    Layout(into.Placement().Box);
-    _layout->AddTriangles(into, into.Placement().Box, CurrentTint());
+    Rect box = into.Placement().Box;
+    Layout(box);
+    box.X += Shift;
+    _layout->AddTriangles(into, box, CurrentTint());
 }
 
 }  // namespace Velmora::Platform

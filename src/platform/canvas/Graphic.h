@@ -98,6 +98,9 @@ class Label : public Graphic {
 
     std::string Text;
     TextStyle Style;
+    // How far the text is moved to the right, in units. TextInput scrolls long texts with it. Only for use
+    // within this library.
+    float Shift = 0;
 
     void AddTriangles(UiMesh& into) override;
     // Returns the layout of the text in a rectangle of this size. Only for use within this library.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/Text.h"
+#include "platform/canvas/Characters.h"
 #include "platform/canvas/Controls.h"
 #include "platform/canvas/TextLayout.h"
 #include "platform/core/Time.h"
@@ -18,21 +19,23 @@ class TextInput::Caret : public Graphic {
 
     void AddTriangles(UiMesh& into) override {
         if (!_input || !_input->IsSelected() || !_input->Shown) return;
-        constexpr float width = 2;
         const Rect& box = into.Placement().Box;
         const TextLayout& layout = _input->Shown->Layout(box);
         const float height = std::min(box.Height, layout.Size() * 1.3f);
         const float low = box.Y + (box.Height - height) / 2;
         const auto [from, to] = std::minmax(_input->_caret, _input->_selectionStart);
+        const float textX = box.X + _input->Shown->Shift;
         if (from != to) {
             const float left = layout.XOf(from);
-            into.AddQuad({box.X + left, low, layout.XOf(to) - left, height}, {},
+            into.AddQuad({textX + left, low, layout.XOf(to) - left, height}, {},
                          ToBytes(_input->SelectionTint));
         }
         const bool isVisible = std::fmod(Time::Unscaled(), 1.0) < 0.5;  // the caret blinks
-        if (isVisible)
-            into.AddQuad({box.X + layout.XOf(_input->_caret), low, width, height}, {},
-                         ToBytes(_input->CaretTint));
+        if (!isVisible) return;
+        // Behind a text that reaches the right edge, the caret would be outside of the label.
+        constexpr float width = 2;
+        const float x = std::min(textX + layout.XOf(_input->_caret), box.X + box.Width - width);
+        into.AddQuad({std::max(x, box.X), low, width, height}, {}, ToBytes(_input->CaretTint));
     }
 
   private:
@@ -59,23 +62,93 @@ void TextInput::ShowText() {
     Shown->Text = ToUtf8(Mask ? std::u16string(_text.size(), Mask) : _text);
     Shown->Style.HasMarkup = Shown->Style.Wraps = false;
     Shown->Box()->ClipsChildren = true;
-    if (!_align) _align = Shown->Style.Align;
-    // If the text is too long, align it to the right to show its end, where the player types.
-    const Rect box = Shown->Box()->Placement().Box;
-    const int row = static_cast<int>(*_align) / 3;
-    const auto rightAligned = static_cast<TextAlign>(3 * row + 2);
-    Shown->Style.Align = Shown->Layout(box).Width() > box.Width ? rightAligned : *_align;
+    _pressedAt.reset();
+    _isHeld = false;
+    PlaceText();
 }
 
-std::size_t TextInput::IndexAt(Vec2 position) const {
-    if (!Shown) return 0;
+void TextInput::PlaceText() {
+    if (!Shown) return;
+    const Rect box = Shown->Box()->Placement().Box;
+    const float width = std::max(box.Width, 0.0f);
+    constexpr float tolerance = 0.01f;  // for rounding errors
+    TextAlign& align = Shown->Style.Align;
+    const TextLayout& layout = Shown->Layout(box);
+    const bool fits = layout.XOf(_text.size()) - layout.XOf(0) <= width + tolerance;
+    const int column = static_cast<int>(align) % 3;
+    if (fits && _align) {
+        align = *_align;
+        _align.reset();
+    } else if (!fits && column != 2) {
+        // Show the end of the text, where the player types.
+        _align = align;
+        align = static_cast<TextAlign>(static_cast<int>(align) - column + 2);
+    }
+    Shown->Layout(box);  // updates `layout` after a change of the alignment
+    const float start = layout.XOf(0);
+    const float end = layout.XOf(_text.size());  // includes spaces at the end, which the alignment ignores
+    const float caret = layout.XOf(_caret);
+    float shift = fits ? 0 : Shown->Shift;
+    if (!fits && !_isHeld) {
+        // Also show the letters beside the caret, so that the player sees what the backspace key erases.
+        const float margin = std::min(layout.Size(), width / 4);
+        shift = std::clamp(shift, margin - caret, width - margin - caret);
+    }
+    // Leave no free space beside a long text, and keep a short one inside the label.
+    const auto [lowest, highest] = std::minmax({-start, width - end});
+    shift = std::clamp(shift, lowest, highest);
+    Shown->Shift = std::abs(shift) < tolerance ? 0 : shift;
+}
+
+void TextInput::LateUpdate() {
+    PlaceText();
+    _isHeld = false;
+}
+
+float TextInput::XOnLabel(Vec2 position) const {
     const UiPlacement label = Shown->Box()->Placement();
     const Vec2 pixel = Object()->Get<UiRect>()->Placement().ToPixels(position);
-    return Shown->Layout(label.Box).IndexAt(label.ToUnits(pixel).X - label.Box.X);
+    return label.ToUnits(pixel).X - label.Box.X;
 }
 
-void TextInput::OnPressed(Vec2 position) { _caret = _selectionStart = IndexAt(position); }
-void TextInput::OnDragged(Vec2 position) { _caret = IndexAt(position); }
+std::size_t TextInput::IndexAt(float x) const {
+    const Rect box = Shown->Box()->Placement().Box;
+    const float visibleX = std::clamp(x, 0.0f, std::max(box.Width, 0.0f));
+    std::size_t index = Shown->Layout(box).IndexAt(visibleX - Shown->Shift);
+    while (!IsCharacterStart(_text, index)) ++index;  // the label may show a mask, which has other characters
+    return std::min(index, _text.size());
+}
+
+void TextInput::OnPressed(Vec2 position) {
+    if (!Shown) return;
+    _pressedAt = XOnLabel(position);
+    _caret = _selectionStart = IndexAt(*_pressedAt);
+    _isHeld = true;
+    _isSelecting = false;
+}
+
+void TextInput::OnDragged(Vec2 position) {
+    if (!Shown || !_pressedAt) return;
+    _isHeld = true;
+    const UiPlacement label = Shown->Box()->Placement();
+    const float size = Shown->Layout(label.Box).Size();
+    const float x = XOnLabel(position);
+    const float distance = x - *_pressedAt;
+    // A finger also moves a little during a tap, which must not select anything.
+    constexpr float longestTap = 12;  // how far it may move at least, in pixels
+    if (std::abs(distance) > std::max(size / 2, longestTap / label.Scale.X)) _isSelecting = true;
+    if (!_isSelecting) return;
+
+    // If the finger was dragged to an edge of the label or beyond it, scroll, even while the finger rests
+    // there.
+    const float margin = std::min(size, label.Box.Width / 4);
+    const float beyond =
+        distance < 0 ? std::min(x - margin, 0.0f) : std::max(x - (label.Box.Width - margin), 0.0f);
+    constexpr float speed = 10;  // units per second, for each unit that the finger is beyond the margin
+    Shown->Shift -= speed * std::clamp(beyond, -3 * size, 3 * size) * Time::UnscaledDelta();
+    PlaceText();
+    _caret = IndexAt(x);
+}
 
 // The id of the input that opened the phone's keyboard last. An input that is destroyed hears of it only at
 // the end of the frame, when another one may already use the keyboard, which must then stay open.
@@ -113,21 +186,32 @@ bool TextInput::EraseSelection() {
     return count > 0;
 }
 
+static std::ptrdiff_t CountCodePoints(std::u16string_view text) {
+    return std::ranges::count_if(text, [](char16_t unit) { return (unit & 0xFC00) != 0xDC00; });
+}
+
 void TextInput::OnTyped(const std::string& typed) {
     const std::u16string before = _text;
     bool hasEnded = false;
+    // The keyboard of a phone reports a backspace for each code point, so several for one emoji. The first of
+    // them erases the whole emoji, and as many as this number must not erase anything else.
+    std::ptrdiff_t alreadyErased = 0;
     for (const char16_t unit : ToUtf16(typed)) {
         if (unit == '\n') {
             hasEnded = true;
             break;
         }
+        if (unit == '\b' && alreadyErased > 0) {
+            --alreadyErased;
+            continue;
+        }
+        alreadyErased = 0;
         const bool hadSelection = EraseSelection();
         if (unit != '\b') {
             _text.insert(_caret++, 1, unit);
         } else if (!hadSelection && _caret > 0) {
-            // Some characters take two UTF-16 code units.
-            const bool isSecondHalf = (_text[_caret - 1] & 0xFC00) == 0xDC00;
-            _selectionStart = _caret - (isSecondHalf && _caret > 1 ? 2 : 1);
+            _selectionStart = StartOfErased(_text, _caret);
+            alreadyErased = CountCodePoints(_text.substr(_selectionStart, _caret - _selectionStart)) - 1;
             EraseSelection();
         }
         _selectionStart = _caret;

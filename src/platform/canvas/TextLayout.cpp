@@ -2,8 +2,10 @@
 
 #include <thai/thwbrk.h>
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -11,6 +13,7 @@
 #include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
+#include "platform/canvas/Characters.h"
 #include "platform/canvas/FontFace.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
@@ -309,36 +312,83 @@ float TextLayout::StartOf(const Line& line) const {
     return (_box.X - line.Width * _size) * static_cast<float>(static_cast<int>(_style.Align) % 3) / 2;
 }
 
+template <class F> TextLayout::Cell TextLayout::FindCell(F isWanted) const {
+    const std::u16string_view text = _characters;
+    const Line& line = _lines[0];
+    Cell cell{.Left = StartOf(line)};
+    for (std::size_t i = line.First; i < line.End;) {
+        cell.First = cell.End;
+        cell.Width = 0;
+        do {
+            cell.Width += _glyphs[i].Advance * _size;
+            ++i;
+            cell.End = i < _glyphs.size() ? _glyphs[i].Index : text.size();
+        } while (i < line.End && (cell.End == cell.First ||
+                                  !IsCharacterStart(text.substr(cell.First), cell.End - cell.First)));
+        if (isWanted(cell)) return cell;
+        cell.Left += cell.Width;
+    }
+    return {.First = cell.End, .End = cell.End, .Left = cell.Left};
+}
+
+float TextLayout::Cell::XOf(std::size_t index) const {
+    if (index <= First) return Left;
+    return Left + Width * static_cast<float>(index - First) / static_cast<float>(End - First);
+}
+
 float TextLayout::XOf(std::size_t index) const {
-    float x = StartOf(_lines[0]);
-    for (std::size_t i = _lines[0].First; i < _lines[0].End && _glyphs[i].Index < index; ++i)
-        x += _glyphs[i].Advance * _size;
-    return x;
+    const Cell cell = FindCell([&](const Cell& each) { return index < each.End; });
+    return cell.XOf(std::min(index, cell.End));
 }
 
 std::size_t TextLayout::IndexAt(float x) const {
-    float start = StartOf(_lines[0]);
-    for (std::size_t i = _lines[0].First; i < _lines[0].End; ++i) {
-        const float advance = _glyphs[i].Advance * _size;
-        if (x < start + advance / 2) return _glyphs[i].Index;
-        start += advance;
+    const Cell cell = FindCell([&](const Cell& each) { return x < each.Left + each.Width; });
+    if (cell.First == cell.End) return _characters.size();
+    std::size_t closest = cell.First;
+    for (std::size_t i = cell.First + 1; i <= cell.End; ++i)
+        if (std::abs(cell.XOf(i) - x) < std::abs(cell.XOf(closest) - x) &&
+            IsCharacterStart(std::u16string_view(_characters).substr(cell.First), i - cell.First))
+            closest = i;
+    return closest;
+}
+
+const TextLayout::Place& TextLayout::NextPlace(const UiPlacement& placement, const Rect& box) {
+    const std::uint64_t frame = Time::FrameNumber();
+    if (std::exchange(_lastDrawn, frame) != frame) _drawsInFrame = 0;
+    if (_drawsInFrame == _views.size()) _views.emplace_back();
+    View& view = _views[_drawsInFrame++];
+    Place& place = view.Last;
+
+    const bool wasDrawn = place.Pixels > 0 && view.FrameNumber + 1 == frame;
+    const float pixels = _size * placement.Scale.Y;
+    const Vec2 corner = placement.ToPixels({box.X, box.Y});
+    const Vec2 step = corner - view.Corner;
+    const float distance = std::max(std::abs(step.X), std::abs(step.Y));
+    const bool isSameSize = pixels == place.Pixels && placement.Scale == place.Placement.Scale &&
+                            box.Width == place.Box.Width && box.Height == place.Box.Height;
+    // If a text was at rest and is suddenly somewhere else, treat it like a new text.
+    if (wasDrawn && isSameSize && (view.IsMoving || distance < pixels)) {
+        const Vec2 moved = corner - place.Placement.ToPixels({place.Box.X, place.Box.Y});
+        place.Shift = {std::round(moved.X), std::round(moved.Y)};
+        place.IsResizing = false;
+    } else {
+        place = {placement, box, {}, pixels, wasDrawn && pixels != place.Pixels};
     }
-    return _characters.size();
+    view.Corner = corner;
+    view.IsMoving = wasDrawn && distance > 0;
+    view.FrameNumber = frame;
+    return place;
 }
 
 void TextLayout::AddTriangles(UiMesh& into, const Rect& box, const Colour& tint) {
-    const float pixels = _size * into.Placement().Scale.Y;
-    if (!(pixels > 0.5f)) return;  // too small to be seen
+    if (!(_size * into.Placement().Scale.Y > 0.5f)) return;  // too small to be seen
     GlyphAtlas& atlas = GlyphAtlas::Get();
-    const Conditions current{into.Placement(), into.Clip(), box, tint, atlas.Version()};
-    if (_drawnWith != current || _isResizing || !_isComplete) {
-        _isResizing = pixels != _pixels && _lastDrawn + 1 == Time::FrameNumber();
-        _pixels = pixels;
-        PlaceGlyphs(into.Placement(), into.Clip(), box, tint);
+    const Conditions current{NextPlace(into.Placement(), box), into.Clip(), tint, atlas.Version()};
+    if (_drawnWith != current || !_isComplete) {
+        PlaceGlyphs(current.Where, into.Clip(), tint);
         _drawnWith = current;
         _drawnWith.AtlasVersion = atlas.Version();
     }
-    _lastDrawn = Time::FrameNumber();
     std::size_t first = 0;
     for (const Part& part : _parts) {
         into.SetTexture(atlas.PageTexture(part.Page));
@@ -353,16 +403,18 @@ static bool MayBeVisible(Vec2 origin, Vec2 reach, const Rect& clip) {
            origin.Y + reach.Y > clip.Y && origin.Y - reach.Y < clip.Y + clip.Height;
 }
 
-void TextLayout::PlaceGlyphs(const UiPlacement& placement, const Rect& clip, const Rect& box,
-                             const Colour& tint) {
+void TextLayout::PlaceGlyphs(const Place& place, const Rect& clip, const Colour& tint) {
+    const UiPlacement& placement = place.Placement;
+    const Rect& box = place.Box;
     _corners.clear();
     _parts.clear();
     _isComplete = true;
     // While a text grows or shrinks, scale glyphs of a few fixed sizes. Drawing all glyphs anew for each
     // frame would take too long.
-    const float size = std::min(_isResizing ? std::exp2(std::ceil(4 * std::log2(_pixels)) / 4) : _pixels,
-                                GlyphAtlas::LargestSize);
-    const Vec2 scale = Vec2{placement.Scale.X / placement.Scale.Y, 1} * (_pixels / size);
+    const float size =
+        std::min(place.IsResizing ? std::exp2(std::ceil(4 * std::log2(place.Pixels)) / 4) : place.Pixels,
+                 GlyphAtlas::LargestSize);
+    const Vec2 scale = Vec2{placement.Scale.X / placement.Scale.Y, 1} * (place.Pixels / size);
     const FontFace& face = _face->Face();
     // How much of the free height is above the text: nothing, half of it, or all.
     const float spaceAbove = static_cast<float>(static_cast<int>(_style.Align) / 3) / 2;
@@ -377,15 +429,16 @@ void TextLayout::PlaceGlyphs(const UiPlacement& placement, const Rect& clip, con
             // Hardly any glyph is larger than this.
             const Vec2 reach =
                 Vec2{std::abs(placement.Scale.X), placement.Scale.Y} * ((2 + glyph.Advance) * _size);
-            if (glyph.IsSpace || !run.Face || !MayBeVisible(origin, reach, clip)) continue;
+            if (glyph.IsSpace || !run.Face || !MayBeVisible(origin + place.Shift, reach, clip)) continue;
             const GlyphAtlas::Glyph* image =
                 GlyphAtlas::Get().Find(*run.Face, glyph.Number, size, run.IsBold, run.IsItalic);
             _isComplete = _isComplete && image;
             if (!image || image->Box.Width <= 0) continue;
             // Glyphs are only sharp at whole pixels. While the text changes its size, this would make them
             // jump.
-            const Vec2 pixel = _isResizing ? origin : Vec2{std::round(origin.X), std::round(origin.Y)};
-            AddGlyph(*image, pixel, scale, run.Tint ? *run.Tint * Colour{1, 1, 1, tint.A} : tint);
+            const Vec2 pixel = place.IsResizing ? origin : Vec2{std::round(origin.X), std::round(origin.Y)};
+            AddGlyph(*image, pixel + place.Shift, scale,
+                     run.Tint ? *run.Tint * Colour{1, 1, 1, tint.A} : tint);
         }
         y -= face.LineHeight * _style.LineSpacing * _size;
     }

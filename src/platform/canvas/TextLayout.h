@@ -24,7 +24,9 @@ class TextLayout {
     // XOf and IndexAt are for a caret in the first line. Indices count UTF-16 code units; x counts from the
     // left edge of the box.
     float XOf(std::size_t index) const;  // returns where a character begins
-    std::size_t IndexAt(float x) const;  // returns the index at which a caret is closest to x
+    // Returns the index at which a caret is closest to x. It is never inside an emoji, or between a letter
+    // and its marks.
+    std::size_t IndexAt(float x) const;
 
     // Adds the triangles of all visible glyphs. `box` must have the size that Update was called with.
     void AddTriangles(UiMesh& into, const Rect& box, const Colour& tint);
@@ -68,8 +70,15 @@ class TextLayout {
     float Height(float size) const;  // the height of all lines with this font size
     // Returns the distance of a line from the left edge of the box, which depends on the alignment.
     float StartOf(const Line& line) const;
-    // Fills _corners and _parts with the glyphs that are visible in the clip rectangle.
-    void PlaceGlyphs(const UiPlacement& placement, const Rect& clip, const Rect& box, const Colour& tint);
+    // A part of the first line that has glyphs of its own: usually a letter with its marks or an emoji, but
+    // "fi" may be a single glyph.
+    struct Cell {
+        std::size_t First = 0, End = 0;  // the range of its characters in _characters
+        float Left = 0, Width = 0;
+        float XOf(std::size_t index) const;  // divides the width evenly between the characters
+    };
+    // Returns the first cell for which isWanted(cell) is true, or an empty one at the end of the line.
+    template <class F> Cell FindCell(F isWanted) const;
     void AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint);
 
     // The arguments of the last Update, and the font that it used.
@@ -86,20 +95,49 @@ class TextLayout {
     std::vector<Line> _lines;
     float _size = 0;
 
+    // ---- Where the text is drawn
+
+    // Glyphs are only sharp at whole pixels, so each one is moved to the nearest. If this were done anew in
+    // each frame of a moving text, its glyphs would tremble, because each one reaches the next pixel at
+    // another moment. So it is done once, and then all glyphs of the text are shifted by the same number of
+    // pixels.
+    struct Place {
+        UiPlacement Placement;    // where the text was when its glyphs were moved to whole pixels
+        Rect Box;                 // its box at that time
+        Vec2 Shift;               // how far it has moved since then, in whole pixels
+        float Pixels = 0;         // the font size in pixels
+        bool IsResizing = false;  // whether the text grows or shrinks from frame to frame
+        bool operator==(const Place&) const = default;
+    };
+    // Where the text was drawn last. A text that is drawn several times in a frame, for example into the
+    // images of two cameras, has several views.
+    struct View {
+        Place Last;
+        Vec2 Corner;  // the exact position of the box's lower left corner in pixels
+        bool IsMoving = false;
+        std::uint64_t FrameNumber = 0;
+    };
+    std::vector<View> _views;
+    std::size_t _drawsInFrame = 0;  // how many of the views have been drawn in the current frame
+    std::uint64_t _lastDrawn = 0;   // the number of the frame
+
+    // Returns where to draw the text if it is in this box now. Call it once for each time that the text is
+    // drawn.
+    const Place& NextPlace(const UiPlacement& placement, const Rect& box);
+    // Fills _corners and _parts with the glyphs that are visible in the clip rectangle.
+    void PlaceGlyphs(const Place& place, const Rect& clip, const Colour& tint);
+
     // ---- The triangles of the text, which are kept as long as none of these values changes
 
     struct Conditions {
-        UiPlacement Placement;
-        Rect Clip, Box;
+        Place Where;
+        Rect Clip;
         Colour Tint;
         int AtlasVersion = -1;
         bool operator==(const Conditions&) const = default;
     };
     Conditions _drawnWith;
-    std::uint64_t _lastDrawn = 0;  // the number of the frame
-    float _pixels = 0;             // the font size in pixels
-    bool _isResizing = false;      // whether the text grows or shrinks from frame to frame
-    bool _isComplete = true;       // whether the glyph atlas had space for all glyphs
+    bool _isComplete = true;  // whether the glyph atlas had space for all glyphs
     std::vector<CanvasVertex> _corners;
     // Consecutive glyphs that are on the same page of the atlas.
     struct Part {

@@ -103,7 +103,8 @@ void UiPainter::DrawScreen() {
 }
 
 void UiPainter::CollectGuiTriangles() {
-    static TextLayout layout;
+    static std::vector<TextLayout> layouts;  // of the texts, in their order
+    std::size_t texts = 0;
     const auto [width, height] = Screen::Size();
     const Rect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     _collected._placement = {.Scale = {1, 1}, .Box = whole};
@@ -116,10 +117,13 @@ void UiPainter::CollectGuiTriangles() {
             _collected.SetTexture({});
             _collected.AddQuad(box, {}, ToBytes(item.Tint));
         } else {
+            if (texts == layouts.size()) layouts.emplace_back();
+            TextLayout& layout = layouts[texts++];
             layout.Update(item.Text, item.Style, {box.Width, box.Height});
             layout.AddTriangles(_collected, box, item.Tint);
         }
     }
+    layouts.resize(texts);
 }
 
 }  // namespace Velmora::Platform

@@ -1,0 +1,94 @@
+#include "platform/canvas/Characters.h"
+
+#include <hb.h>
+
+namespace Velmora::Platform {
+
+namespace {
+
+constexpr char32_t ZeroWidthJoiner = 0x200D;
+
+// Returns the index of the code point that ends before `end`, which must not be 0.
+std::size_t Before(std::u16string_view text, std::size_t end) {
+    const bool isPair = end > 1 && (text[end - 1] & 0xFC00) == 0xDC00 && (text[end - 2] & 0xFC00) == 0xD800;
+    return end - (isPair ? 2 : 1);
+}
+
+char32_t CodePointAt(std::u16string_view text, std::size_t i) {
+    const char32_t first = text[i];
+    const bool isPair = i + 1 < text.size() && (first & 0xFC00) == 0xD800 && (text[i + 1] & 0xFC00) == 0xDC00;
+    return isPair ? 0x10000 + ((first & 0x3FF) << 10) + (text[i + 1] & 0x3FF) : first;
+}
+
+hb_unicode_general_category_t Category(char32_t c) {
+    return hb_unicode_general_category(hb_unicode_funcs_get_default(), c);
+}
+
+bool IsLetter(char32_t c) {
+    switch (Category(c)) {
+        case HB_UNICODE_GENERAL_CATEGORY_LOWERCASE_LETTER:
+        case HB_UNICODE_GENERAL_CATEGORY_MODIFIER_LETTER:
+        case HB_UNICODE_GENERAL_CATEGORY_OTHER_LETTER:
+        case HB_UNICODE_GENERAL_CATEGORY_TITLECASE_LETTER:
+        case HB_UNICODE_GENERAL_CATEGORY_UPPERCASE_LETTER: return true;
+        default: return false;
+    }
+}
+
+// Whether the code point is written on the letter before it, like an accent, a tone mark or a Thai vowel.
+// Unicode also counts variation selectors as marks.
+bool IsMark(char32_t c) {
+    const auto category = Category(c);
+    return category == HB_UNICODE_GENERAL_CATEGORY_NON_SPACING_MARK ||
+           category == HB_UNICODE_GENERAL_CATEGORY_SPACING_MARK;
+}
+
+// Variation selectors are invisible. They choose how the code point before them looks.
+bool IsVariationSelector(char32_t c) {
+    return (c >= 0xFE00 && c <= 0xFE0F) || (c >= 0xE0100 && c <= 0xE01EF);
+}
+
+// Flags consist of two of these letters, which name a country.
+bool IsFlagLetter(char32_t c) { return c >= 0x1F1E6 && c <= 0x1F1FF; }
+
+// Whether the code point is always a part of the same character as the one before it.
+bool ContinuesCharacter(char32_t c) {
+    const bool isJoiner = c == 0x200C || c == ZeroWidthJoiner;
+    const bool isThaiOrLaoAm = c == 0x0E33 || c == 0x0EB3;  // vowels that begin above the letter before them
+    const bool isSkinColour = c >= 0x1F3FB && c <= 0x1F3FF;
+    const bool isRegion = c >= 0xE0020 && c <= 0xE007F;  // follows a black flag, for example for Scotland
+    const bool isFrame = Category(c) == HB_UNICODE_GENERAL_CATEGORY_ENCLOSING_MARK;  // makes a digit a keycap
+    return IsMark(c) || isJoiner || isThaiOrLaoAm || isSkinColour || isRegion || isFrame;
+}
+
+}  // namespace
+
+bool IsCharacterStart(std::u16string_view text, std::size_t index) {
+    if (index == 0 || index >= text.size()) return true;
+    if (Before(text, index + 1) < index) return false;  // between the two code units of a code point
+    const char32_t next = CodePointAt(text, index);
+    if (ContinuesCharacter(next)) return false;
+    std::size_t last = Before(text, index);
+    // A joiner makes one picture of two emoji. It may also stand between letters, which stay separate.
+    if (CodePointAt(text, last) == ZeroWidthJoiner) return next < 0x2000 || IsLetter(next);
+    if (!IsFlagLetter(next)) return true;
+    // Nothing separates two flags, so the number of letters before this one shows whether it begins a flag.
+    std::size_t letters = 0;
+    while (IsFlagLetter(CodePointAt(text, last))) {
+        ++letters;
+        if (last == 0) break;
+        last = Before(text, last);
+    }
+    return letters % 2 == 0;
+}
+
+std::size_t StartOfErased(std::u16string_view text, std::size_t end) {
+    std::size_t last = Before(text, end);
+    while (last > 0 && IsVariationSelector(CodePointAt(text, last))) last = Before(text, last);
+    std::size_t first = last;
+    while (!IsCharacterStart(text, first)) first = Before(text, first);
+    const bool isLetter = IsLetter(CodePointAt(text, first)) || IsMark(CodePointAt(text, last));
+    return isLetter ? last : first;
+}
+
+}  // namespace Velmora::Platform

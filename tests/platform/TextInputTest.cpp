@@ -1,0 +1,182 @@
+// Tests of text inputs under the fingers of a player: placing the caret, selecting, scrolling and erasing.
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "base/Text.h"
+#include "platform/Frame.h"
+#include "platform/assets/Resources.h"
+#include "platform/canvas/Controls.h"
+#include "platform/canvas/TextLayout.h"
+#include "platform/device/Input.h"
+#include "platform/device/Screen.h"
+
+namespace Velmora::Platform {
+namespace {
+
+// A text input that is as large as its label. Positions are in pixels, from the left edge of the label.
+class TextInputTest : public testing::Test {
+  protected:
+    static constexpr float Left = 300, Width = 400, Scale = 2;
+
+    TextInputTest() {
+        Screen::SetDisplay({1000, 500});
+        _canvas->Reference = {500, 250};
+        SceneObject::Create("events", _canvas->Object())->Add<EventSystem>();
+        const auto rect = _canvas->NewChild("input");
+        rect->Size = {Width / Scale, 40};
+        rect->Object()->Add<Image>();
+        Field = rect->Object()->Add<TextInput>();
+        const auto text = rect->NewChild("text");
+        text->AnchorMin = {0, 0};
+        text->AnchorMax = {1, 1};
+        text->Size = {};
+        Field->Shown = text->Object()->Add<Label>();
+        Field->Shown->Style = {.Face = Resources::Load<Font>("Fonts/Kanit-Medium"), .Size = 15};
+        Frame::Run(0.1);
+    }
+    ~TextInputTest() override {
+        Destroy(_canvas->Object());
+        Frame::Run(0.1);
+    }
+
+    static void PressAt(float x) {
+        Input::Press({Left + x, 250});
+        Frame::Run(0.1);
+    }
+    static void ReleaseAt(float x) {
+        Input::Release({Left + x, 250});
+        Frame::Run(0.1);
+    }
+    static void TapAt(float x) {
+        PressAt(x);
+        ReleaseAt(x);
+    }
+    static void Type(const std::string& text) {
+        Input::Type(text);
+        Frame::Run(0.1);
+    }
+    float LabelWidth() const { return Scale * Field->Shown->Box()->Placement().Box.Width; }
+    // Returns where a character of the text begins.
+    float XOf(std::size_t index) const {
+        const TextLayout& layout = Field->Shown->Layout(Field->Shown->Box()->Placement().Box);
+        return Scale * (layout.XOf(index) + Field->Shown->Shift);
+    }
+
+    Ref<TextInput> Field;
+
+  private:
+    const Ref<Canvas> _canvas = SceneObject::Create("canvas")->Add<Canvas>();
+};
+
+TEST_F(TextInputTest, ATapPlacesTheCaretAndOnlyDraggingSelects) {
+    Field->SetText("abcdefgh");
+    for (int tap = 0; tap < 80; ++tap) {
+        const float x = XOf(2) + static_cast<float>(tap);
+        const float trembled = x + (tap % 2 ? 8.0f : -8.0f);
+        PressAt(x);
+        ReleaseAt(trembled);
+        Type("x\b");
+        ASSERT_EQ(Field->Text(), "abcdefgh") << "tap " << tap;
+    }
+    // Selects a single letter.
+    PressAt(XOf(3));
+    ReleaseAt(XOf(4));
+    Type("D");
+    EXPECT_EQ(Field->Text(), "abcDefgh");
+}
+
+TEST_F(TextInputTest, DraggingToTheEdgeScrollsALongTextAtAnyFrameRate) {
+    std::string words;
+    for (int i = 10; i < 40; ++i) words += "word" + std::to_string(i);
+    std::vector<float> seconds;
+    for (const float frame : {0.1f, 1 / 60.0f}) {
+        Field->SetText(words);
+        EXPECT_NEAR(XOf(words.size()), Width, 1) << "The end of the text is not visible.";
+        PressAt(Width / 2);
+        Input::Move({Left, 250});
+        for (seconds.push_back(0); XOf(0) < -0.1f && seconds.back() < 60; seconds.back() += frame)
+            Frame::Run(frame);
+        ReleaseAt(0);
+        TapAt(1);
+        Type("I ");
+        EXPECT_EQ(Field->Text(), "I " + words);
+    }
+    EXPECT_NEAR(seconds[0], seconds[1], 0.2f);
+}
+
+TEST_F(TextInputTest, TheCaretStaysVisible) {
+    const auto check = [&](const std::string& what) {
+        Frame::Run(0.1);
+        const float end = XOf(ToUtf16(Field->Text()).size());
+        EXPECT_GE(end, 0) << what;
+        EXPECT_LE(end, LabelWidth() + 0.1f) << what;
+        const bool isLong = end - XOf(0) > LabelWidth();
+        EXPECT_TRUE(!isLong || end > LabelWidth() - 0.1f) << what << " leaves space beside the text";
+    };
+    const auto rect = Field->Object()->Get<UiRect>();
+    TapAt(1);
+    for (const TextAlign align : {TextAlign::MiddleLeft, TextAlign::MiddleCentre, TextAlign::MiddleRight})
+        for (const char* typed : {"สวัสดีครับ ที่นี่ ", "ends with spaces        ", "👍🏽👍🏽👍🏽"}) {
+            Field->Shown->Style.Align = align;
+            for (const int count : {1, 8}) {
+                for (int i = 0; i < count; ++i) Type(typed);
+                for (const float width : {300, 30, 2000, 200}) {
+                    rect->Size.X = width;
+                    check(fmt::format("{} times {} in a field of {}", count, typed, width));
+                }
+            }
+            while (!Field->Text().empty()) {
+                Type("\b");
+                check("Erasing");
+            }
+            EXPECT_EQ(Field->Shown->Style.Align, align);
+        }
+}
+
+TEST_F(TextInputTest, BackspaceErasesWholeEmojiButOnlyTheLastMarkOfALetter) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"xที่", "xที"},
+        {"xน้ำ", "xน้"},
+        {"xe\u0301", "xe"},
+        {"x ่", "x "},
+        {"x😀", "x"},
+        {"x👍🏽", "x"},
+        {"x👩‍👩‍👧", "x"},
+        {"x👩🏽‍🚀", "x"},
+        {"x❤️", "x"},
+        {"x1️⃣", "x"},
+        {"🇹🇭🇯🇵", "🇹🇭"},
+        {"🇹🇭🇯", "🇹🇭"},
+        {"x🏴󠁧󠁢󠁳󠁣󠁴󠁿", "x"},
+        {"x👍👍", "x👍"},
+    };
+    TapAt(1);
+    const auto codePoints = [](const std::string& text) {
+        return std::ranges::count_if(text, [](char byte) { return (byte & 0xC0) != 0x80; });
+    };
+    for (const auto& [typed, left] : cases) {
+        Field->SetText(typed);
+        Type("\b");
+        EXPECT_EQ(Field->Text(), left) << typed;
+        // The keyboard of a phone reports a backspace for each code point.
+        Field->SetText(typed);
+        Type(std::string(static_cast<std::size_t>(codePoints(typed) - codePoints(left)), '\b'));
+        EXPECT_EQ(Field->Text(), left) << typed << " with the keyboard of a phone";
+    }
+}
+
+// The mask shows two characters for each emoji.
+TEST_F(TextInputTest, ATapOnAMaskDoesNotSplitAnEmoji) {
+    Field->Mask = u'•';
+    for (int x = 0; x < 60; x += 3) {
+        Field->SetText("😀😀");
+        TapAt(static_cast<float>(x));
+        Type("a\b");
+        EXPECT_EQ(Field->Text(), "😀😀") << x;
+    }
+}
+
+}  // namespace
+}  // namespace Velmora::Platform
