@@ -25,14 +25,15 @@ class GlyphAtlas {
     static constexpr float LargestSize = 400;  // in pixels; larger texts must scale glyphs of this size
 
     struct Glyph {
-        std::size_t Page;
+        std::size_t Page = 0;
         Rect Uv;  // where the image is on the page
         // The area that the image covers, in pixels relative to the glyph's origin on the baseline. It is
         // empty for invisible glyphs, such as a space.
         Rect Box;
+        bool IsColoured = false;  // has colours of its own, which the text's colour must not change
     };
     // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. Returns nullptr
-    // if there is no space for it in this frame.
+    // if there is no space or no time for it in this frame.
     const Glyph* Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
     // Returns the texture of a page. Call this in every frame in which you draw from the page. Otherwise, its
     // glyphs may be replaced by others.
@@ -54,8 +55,11 @@ class GlyphAtlas {
         std::size_t operator()(const GlyphKey& key) const;
     };
 
-    // Draws a glyph into the atlas. Returns no value if there is no space for it in this frame.
+    // Draws a glyph into the atlas. Returns no value if there is no space or no time for it in this frame.
     std::optional<Glyph> Draw(const Font& font, const GlyphKey& key);
+    // Copies an image into the atlas. pixelAt(x, y) returns its pixels, counted from the lower left corner.
+    // Returns the glyph with its place in the atlas, or no value if there is no space for it in this frame.
+    template <class F> std::optional<Glyph> Add(int width, int height, F pixelAt, Glyph glyph);
     // Returns a page that has space for an image of this size. If necessary, adds a page or clears one.
     std::optional<std::size_t> PageWithSpace(int width, int height);
     // Finds out whether the page has space, and begins a new row of glyphs if the last one is full.
@@ -64,6 +68,8 @@ class GlyphAtlas {
     std::vector<Page> _pages;
     int _version = 0;
     std::optional<std::uint64_t> _fullFrame;  // the number of the last frame in which there was no space
+    int _colouredCount = 0;                   // how many coloured glyphs the frame _colouredFrame has drawn
+    std::uint64_t _colouredFrame = 0;
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;
 };
 
