@@ -1,5 +1,5 @@
-// Tests of emoji, with a small font that only contains a few of them: 😀 👍 👍🏽 🇯🇵 1️⃣ 🏴‍☠️. It
-// was made from Noto Color Emoji.
+// Tests of emoji, with a small font that only contains a few of them: 😀 👍 👍🏽 🇯🇵 1️⃣ 🏴‍☠️.
+// It was made from Noto Color Emoji.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -9,6 +9,8 @@
 #include "base/WorkerPool.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
+#include "platform/canvas/FontFace.h"
+#include "platform/canvas/GlyphAtlas.h"
 #include "platform/canvas/Gui.h"
 #include "platform/canvas/TextLayout.h"
 #include "platform/device/App.h"
@@ -142,6 +144,38 @@ TEST_F(EmojiTest, TakesAnotherFontIfItCannotDrawTheFirstOne) {
     Files::Replace(both / "C.ttf", unreadable);
     Device::FontFolder = both.Path;
     EXPECT_FLOAT_EQ(Width("😀"), width);
+}
+
+// A chat may show hundreds of emoji at once, and new ones all the time.
+TEST_F(EmojiTest, DrawsManyEmojiInSeveralFramesAndReplacesOldOnes) {
+    const int before = Thing::Count<Texture2D>();
+    const Asset<Font> font = FontWithEmoji(u"😀");
+    const std::uint32_t glyph = FT_Get_Char_Index(font->Face().Glyphs, U'😀');
+    int frames = 0;
+    for (float size = 40; size < 140; size += 0.25f)
+        while (!GlyphAtlas::Get().Find(*font, glyph, size, false, false)) {
+            Frame::Run(0.1);
+            ASSERT_LE(++frames, 50);
+        }
+    EXPECT_GE(frames, 20);
+    const int others = 2;  // Texture2D::Black and White
+    EXPECT_LE(Thing::Count<Texture2D>(), std::max(before, 4 + others));
+}
+
+// Otherwise, the first text with an emoji would have to wait. Needs a process of its own, because it stops
+// the workers.
+using EmojiDeathTest = EmojiTest;
+TEST_F(EmojiDeathTest, LooksThroughTheFontsBeforeATextNeedsThem) {
+    Testing::InFreshProcess([] {
+        const Testing::TempFolder folder;
+        Device::FontFolder = folder.Path;
+        Frame::Run(0.1);
+        WorkerPool::Shared().Run([] {}).get();  // tasks start in order, so the search has started
+        WorkerPool::Shared().Stop();            // waits until it has ended
+        Files::Replace(folder / "Late.ttf",
+                       Files::ReadAll(Files::Join(App::ResourceFolder, "Fonts/SpaceMono-Regular.ttf")));
+        EXPECT_NE(Font::OfSystem({"Space Mono"})->Name, "Space Mono");
+    });
 }
 
 }  // namespace
