@@ -1,5 +1,5 @@
-// Tests of emoji, with a small font that only contains a few of them: 😀 👍 👍🏽 🇯🇵 1️⃣ 🏴‍☠️.
-// It was made from Noto Color Emoji.
+// Tests of emoji, with a small font that only contains a few of them: 😀 👍 👍🏽 🇯🇵 1️⃣
+// 🏴‍☠️. It was made from Noto Color Emoji.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -151,9 +151,14 @@ TEST_F(EmojiTest, DrawsManyEmojiInSeveralFramesAndReplacesOldOnes) {
     const int before = Thing::Count<Texture2D>();
     const Asset<Font> font = FontWithEmoji(u"😀");
     const std::uint32_t glyph = FT_Get_Char_Index(font->Face().Glyphs, U'😀');
+    const auto find = [&](float size) { return GlyphAtlas::Get().Find(*font, glyph, size, false, false); };
+    Frame::Run(0.1);
+    find(39);  // draws the first image
     int frames = 0;
     for (float size = 40; size < 140; size += 0.25f)
-        while (!GlyphAtlas::Get().Find(*font, glyph, size, false, false)) {
+        while (find(size)->HasOtherSize) {
+            // Until the emoji is drawn with this size, an image of another size is scaled.
+            EXPECT_NEAR(find(size)->Box.Width / size, 1.3f, 0.1f);
             Frame::Run(0.1);
             ASSERT_LE(++frames, 50);
         }

@@ -25,13 +25,34 @@ const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph,
     const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
     auto found = _glyphs.find(key);
     if (found == _glyphs.end()) {
-        if (_fullFrame == Time::FrameNumber()) return nullptr;
-        const std::optional<Glyph> drawn = Draw(font, key);  // may remove other glyphs from _glyphs
-        if (!drawn) return nullptr;
+        std::optional<Glyph> drawn;
+        if (_fullFrame != Time::FrameNumber()) drawn = Draw(font, key);  // may remove glyphs from _glyphs
+        if (!drawn) return FindOtherSize(key);
         found = _glyphs.emplace(key, *drawn).first;
     }
     if (found->second.Box.Width > 0) _pages[found->second.Page].LastUse = Time::FrameNumber();
     return &found->second;
+}
+
+// The key of the last image of a coloured glyph, whatever its size was. The box of this entry is relative to
+// the font size.
+static GlyphKey KeyOfAnySize(GlyphKey key) {
+    key.Size = 0;
+    return key;
+}
+
+static Rect Scaled(const Rect& box, float factor) {
+    return {box.X * factor, box.Y * factor, box.Width * factor, box.Height * factor};
+}
+
+const GlyphAtlas::Glyph* GlyphAtlas::FindOtherSize(const GlyphKey& key) {
+    const auto found = _glyphs.find(KeyOfAnySize(key));
+    if (found == _glyphs.end()) return nullptr;
+    _otherSize = found->second;
+    _otherSize.Box = Scaled(_otherSize.Box, static_cast<float>(key.Size) / 4);
+    _otherSize.HasOtherSize = true;
+    _pages[_otherSize.Page].LastUse = Time::FrameNumber();
+    return &_otherSize;
 }
 
 const Asset<Texture2D>& GlyphAtlas::PageTexture(std::size_t page) {
@@ -91,7 +112,12 @@ std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphK
             const auto pixelAt = [&](int x, int y) {
                 return image.Pixels[static_cast<std::size_t>(y * image.Width + x)];
             };
-            return Add(image.Width, image.Height, pixelAt, {.Box = coloured->Box, .IsColoured = true});
+            auto added = Add(image.Width, image.Height, pixelAt, {.Box = coloured->Box, .IsColoured = true});
+            if (!added) return {};
+            Glyph& ofAnySize = _glyphs[KeyOfAnySize(key)];
+            ofAnySize = *added;
+            ofAnySize.Box = Scaled(added->Box, 1 / size);
+            return added;
         }
     }
     const FT_Face face = font.Face().Glyphs;

@@ -31,9 +31,11 @@ class GlyphAtlas {
         // empty for invisible glyphs, such as a space.
         Rect Box;
         bool IsColoured = false;  // has colours of its own, which the text's colour must not change
+        // Whether the image was drawn for another font size, and will be replaced in one of the next frames.
+        bool HasOtherSize = false;
     };
     // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. Returns nullptr
-    // if there is no space or no time for it in this frame.
+    // if there is no space or no time for it in this frame. The result is valid until the next call.
     const Glyph* Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
     // Returns the texture of a page. Call this in every frame in which you draw from the page. Otherwise, its
     // glyphs may be replaced by others.
@@ -57,6 +59,8 @@ class GlyphAtlas {
 
     // Draws a glyph into the atlas. Returns no value if there is no space or no time for it in this frame.
     std::optional<Glyph> Draw(const Font& font, const GlyphKey& key);
+    // Returns the last image of a coloured glyph, scaled to this size, or nullptr if there is none.
+    const Glyph* FindOtherSize(const GlyphKey& key);
     // Copies an image into the atlas. pixelAt(x, y) returns its pixels, counted from the lower left corner.
     // Returns the glyph with its place in the atlas, or no value if there is no space for it in this frame.
     template <class F> std::optional<Glyph> Add(int width, int height, F pixelAt, Glyph glyph);
@@ -68,6 +72,7 @@ class GlyphAtlas {
     std::vector<Page> _pages;
     int _version = 0;
     std::optional<std::uint64_t> _fullFrame;  // the number of the last frame in which there was no space
+    Glyph _otherSize;                         // the last result of FindOtherSize
     int _colouredCount = 0;                   // how many coloured glyphs the frame _colouredFrame has drawn
     std::uint64_t _colouredFrame = 0;
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;

@@ -399,7 +399,7 @@ void TextLayout::PlaceGlyphs(const UiPlacement& placement, const Rect& clip, con
             if (glyph.IsSpace || !run.Face || !MayBeVisible(origin, reach, clip)) continue;
             const GlyphAtlas::Glyph* image =
                 GlyphAtlas::Get().Find(*run.Face, glyph.Number, size, run.IsBold, run.IsItalic);
-            _isComplete = _isComplete && image;
+            _isComplete = _isComplete && image && !image->HasOtherSize;
             if (!image || image->Box.Width <= 0) continue;
             // Glyphs are only sharp at whole pixels. While the text changes its size, this would make them
             // jump.

@@ -99,7 +99,7 @@ class TextLayout {
     std::uint64_t _lastDrawn = 0;  // the number of the frame
     float _pixels = 0;             // the font size in pixels
     bool _isResizing = false;      // whether the text grows or shrinks from frame to frame
-    bool _isComplete = true;       // whether the glyph atlas had space for all glyphs
+    bool _isComplete = true;       // whether the glyph atlas had images of this size for all glyphs
     std::vector<CanvasVertex> _corners;
     // Consecutive glyphs that are on the same page of the atlas.
     struct Part {
