@@ -11,21 +11,19 @@ namespace Velmora::Platform {
 
 namespace {
 
-// The size of the font's pictures with this index, in pixels.
-float PictureSize(FT_Face face, int index) {
-    return static_cast<float>(face->available_sizes[index].y_ppem) / 64;
-}
-
 // Chooses the smallest pictures that need not be enlarged for this font size, or else the largest ones.
-// Returns their size, or 0 if the font has no pictures.
+// Returns their size in pixels, or 0 if the font has no pictures.
 float SelectPictures(FT_Face face, float size) {
     int best = -1;
+    float bestSize = 0;
     for (int i = 0; i < face->num_fixed_sizes; ++i) {
-        const bool isSmaller = best >= 0 && PictureSize(face, i) < PictureSize(face, best);
-        const bool isLargeEnough = PictureSize(face, i) >= size;
-        if (best < 0 || (isSmaller ? isLargeEnough : PictureSize(face, best) < size)) best = i;
+        const float other = static_cast<float>(face->available_sizes[i].y_ppem) / 64;
+        const bool isBetter = bestSize < size ? other > bestSize : other >= size && other < bestSize;
+        if (best >= 0 && !isBetter) continue;
+        best = i;
+        bestSize = other;
     }
-    return best >= 0 && FT_Select_Size(face, best) == 0 ? PictureSize(face, best) : 0;
+    return best >= 0 && FT_Select_Size(face, best) == 0 ? bestSize : 0;
 }
 
 // Whether the glyph consists of outlines of different colours.
@@ -57,6 +55,7 @@ struct Premultiplied {
         return *this;
     }
     Premultiplied operator*(float factor) const { return {R * factor, G * factor, B * factor, A * factor}; }
+    // Returns the colour with another alpha.
     Colour32 ToColour(float alpha) const {
         if (A <= 0) return {255, 255, 255, 0};
         const auto toByte = [](float value) {
@@ -67,7 +66,7 @@ struct Premultiplied {
     }
 };
 
-// A part of the pixels in a row or column that are scaled down to fewer ones.
+// Scales a row or column of pixels down to fewer ones.
 struct Scaling {
     float Start;  // where the first old pixel begins, counted in new pixels
     float Factor;

@@ -6,8 +6,9 @@
 
 namespace Velmora::Platform {
 
-// Returns the character at this index, and how many UTF-16 code units it takes.
+// Returns the character that begins at this index.
 char32_t CharacterAt(std::u16string_view text, std::size_t index);
+// Returns how many UTF-16 code units a character takes.
 inline std::size_t UnitsOf(char32_t character) { return character > 0xFFFF ? 2 : 1; }
 
 // Whether the character only changes how the characters around it are drawn, and is invisible by itself: a

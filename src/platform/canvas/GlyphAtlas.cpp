@@ -97,28 +97,33 @@ std::optional<std::size_t> GlyphAtlas::PageWithSpace(int width, int height) {
     return index;
 }
 
+bool GlyphAtlas::MayDrawColoured() {
+    constexpr int mostPerFrame = 10;
+    if (_colouredFrame != Time::FrameNumber()) _colouredCount = 0;
+    _colouredFrame = Time::FrameNumber();
+    return _colouredCount < mostPerFrame;
+}
+
+std::optional<GlyphAtlas::Glyph> GlyphAtlas::AddColoured(const ColouredGlyph& coloured, const GlyphKey& key) {
+    ++_colouredCount;
+    const Bitmap& image = coloured.Image;
+    const auto pixelAt = [&](int x, int y) {
+        return image.Pixels[static_cast<std::size_t>(y * image.Width + x)];
+    };
+    auto added = Add(image.Width, image.Height, pixelAt, {.Box = coloured.Box, .IsColoured = true});
+    if (added && added->Box.Width > 0) {
+        Glyph& ofAnySize = _glyphs[KeyOfAnySize(key)];
+        ofAnySize = *added;
+        ofAnySize.Box = Scaled(added->Box, 4 / static_cast<float>(key.Size));
+    }
+    return added;
+}
+
 std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
     if (font.Face().IsColoured()) {
-        // Reading the picture of an emoji takes ten times as long as drawing a letter, and a chat may contain
-        // hundreds of them. Those that are left are drawn in the next frames.
-        constexpr int mostPerFrame = 10;
-        if (_colouredFrame != Time::FrameNumber()) _colouredCount = 0;
-        _colouredFrame = Time::FrameNumber();
-        if (_colouredCount == mostPerFrame) return {};
-        const float size = static_cast<float>(key.Size) / 4;
-        if (const auto coloured = DrawInColour(font.Face(), key.Glyph, size)) {
-            ++_colouredCount;
-            const Bitmap& image = coloured->Image;
-            const auto pixelAt = [&](int x, int y) {
-                return image.Pixels[static_cast<std::size_t>(y * image.Width + x)];
-            };
-            auto added = Add(image.Width, image.Height, pixelAt, {.Box = coloured->Box, .IsColoured = true});
-            if (!added) return {};
-            Glyph& ofAnySize = _glyphs[KeyOfAnySize(key)];
-            ofAnySize = *added;
-            ofAnySize.Box = Scaled(added->Box, 1 / size);
-            return added;
-        }
+        if (!MayDrawColoured()) return {};
+        const auto coloured = DrawInColour(font.Face(), key.Glyph, static_cast<float>(key.Size) / 4);
+        if (coloured) return AddColoured(*coloured, key);
     }
     const FT_Face face = font.Face().Glyphs;
     FT_Set_Char_Size(face, 0, key.Size * 16, 72, 72);

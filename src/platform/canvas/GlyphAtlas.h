@@ -11,6 +11,8 @@
 
 namespace Velmora::Platform {
 
+struct ColouredGlyph;
+
 struct GlyphKey {
     std::uint64_t Font;   // the id of the font
     std::uint32_t Glyph;  // the number of the glyph in the font
@@ -59,6 +61,10 @@ class GlyphAtlas {
 
     // Draws a glyph into the atlas. Returns no value if there is no space or no time for it in this frame.
     std::optional<Glyph> Draw(const Font& font, const GlyphKey& key);
+    // Whether this frame may draw another coloured glyph. That takes 0.2 ms or more, thirty times as long as
+    // a letter, and a chat may contain hundreds of emoji. Those that are left are drawn in the next frames.
+    bool MayDrawColoured();
+    std::optional<Glyph> AddColoured(const ColouredGlyph& coloured, const GlyphKey& key);
     // Returns the last image of a coloured glyph, scaled to this size, or nullptr if there is none.
     const Glyph* FindOtherSize(const GlyphKey& key);
     // Copies an image into the atlas. pixelAt(x, y) returns its pixels, counted from the lower left corner.
@@ -73,8 +79,8 @@ class GlyphAtlas {
     int _version = 0;
     std::optional<std::uint64_t> _fullFrame;  // the number of the last frame in which there was no space
     Glyph _otherSize;                         // the last result of FindOtherSize
-    int _colouredCount = 0;                   // how many coloured glyphs the frame _colouredFrame has drawn
-    std::uint64_t _colouredFrame = 0;
+    std::uint64_t _colouredFrame = 0;         // the number of the last frame that has drawn coloured glyphs
+    int _colouredCount = 0;                   // how many it has drawn
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;
 };
 
