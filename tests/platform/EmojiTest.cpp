@@ -125,8 +125,7 @@ TEST_F(EmojiTest, DrawsSeveralCharactersAsOneEmoji) {
 
 TEST_F(EmojiTest, TakesAnotherFontIfItCannotDrawTheFirstOne) {
     const float width = Width("😀");
-    // This font comes before or after the others, depending on how Fontconfig sorts them.
-    ByteBuffer unreadable = TestFont;
+    ByteBuffer unreadable = TestFont;  // destroy all pictures
     const std::string_view png = "\x89PNG";
     for (auto at = unreadable.begin(); at != unreadable.end();) {
         at = std::search(at, unreadable.end(), png.begin(), png.end(),
@@ -138,6 +137,7 @@ TEST_F(EmojiTest, TakesAnotherFontIfItCannotDrawTheFirstOne) {
     Files::Replace(folder / "C.ttf", unreadable);
     Device::FontFolder = folder.Path;
     EXPECT_NE(Width("😀"), width);
+    // Fontconfig may sort the fonts in either direction. One of these two comes before the good one.
     const Testing::TempFolder both;
     Files::Replace(both / "A.ttf", unreadable);
     Files::Replace(both / "B.ttf", TestFont);
