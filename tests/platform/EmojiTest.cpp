@@ -91,7 +91,7 @@ TEST_F(EmojiTest, DrawsNamesAndChatAsPlayersTypeThem) {
     ground->Object()->Add<Image>()->Tint = {0.2f, 0.4f, 0.5f, 1};
     canvas->Object()->Add<Notice>();
 
-    AddText(canvas, 8, 260, 36, "น้ำ😀Nguyễn👍🏽")->Edge.emplace();
+    AddText(canvas, 8, 260, 36, "น้ำ😀Nguyễn👍🏽")->Edge = Graphic::Outline{};
     AddText(canvas, 8, 200, 40, "👍👍🏽🇯🇵1️⃣🏴‍☠️")->Tint = {
         1, 0, 0, 1};  // a tint does not change them
     AddText(canvas, 8, 140, 40, "fades😀👍")->Tint.A = 0.4f;
