@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/canvas/ColouredGlyph.h"
 #include "platform/canvas/FontFace.h"
 #include "platform/core/Time.h"
 
@@ -24,13 +25,34 @@ const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph,
     const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
     auto found = _glyphs.find(key);
     if (found == _glyphs.end()) {
-        if (_fullFrame == Time::FrameNumber()) return nullptr;
-        const std::optional<Glyph> drawn = Draw(font, key);  // may remove other glyphs from _glyphs
-        if (!drawn) return nullptr;
+        std::optional<Glyph> drawn;
+        if (_fullFrame != Time::FrameNumber()) drawn = Draw(font, key);  // may remove glyphs from _glyphs
+        if (!drawn) return FindOtherSize(key);
         found = _glyphs.emplace(key, *drawn).first;
     }
     if (found->second.Box.Width > 0) _pages[found->second.Page].LastUse = Time::FrameNumber();
     return &found->second;
+}
+
+// The key of the last image of a coloured glyph, whatever its size was. The box of this entry is relative to
+// the font size.
+static GlyphKey KeyOfAnySize(GlyphKey key) {
+    key.Size = 0;
+    return key;
+}
+
+static Rect Scaled(const Rect& box, float factor) {
+    return {box.X * factor, box.Y * factor, box.Width * factor, box.Height * factor};
+}
+
+const GlyphAtlas::Glyph* GlyphAtlas::FindOtherSize(const GlyphKey& key) {
+    const auto found = _glyphs.find(KeyOfAnySize(key));
+    if (found == _glyphs.end()) return nullptr;
+    _otherSize = found->second;
+    _otherSize.Box = Scaled(_otherSize.Box, static_cast<float>(key.Size) / 4);
+    _otherSize.HasOtherSize = true;
+    _pages[_otherSize.Page].LastUse = Time::FrameNumber();
+    return &_otherSize;
 }
 
 const Asset<Texture2D>& GlyphAtlas::PageTexture(std::size_t page) {
@@ -75,7 +97,34 @@ std::optional<std::size_t> GlyphAtlas::PageWithSpace(int width, int height) {
     return index;
 }
 
+bool GlyphAtlas::MayDrawColoured() {
+    constexpr int mostPerFrame = 10;
+    if (_colouredFrame != Time::FrameNumber()) _colouredCount = 0;
+    _colouredFrame = Time::FrameNumber();
+    return _colouredCount < mostPerFrame;
+}
+
+std::optional<GlyphAtlas::Glyph> GlyphAtlas::AddColoured(const ColouredGlyph& coloured, const GlyphKey& key) {
+    ++_colouredCount;
+    const Bitmap& image = coloured.Image;
+    const auto pixelAt = [&](int x, int y) {
+        return image.Pixels[static_cast<std::size_t>(y * image.Width + x)];
+    };
+    auto added = Add(image.Width, image.Height, pixelAt, {.Box = coloured.Box, .IsColoured = true});
+    if (added && added->Box.Width > 0) {
+        Glyph& ofAnySize = _glyphs[KeyOfAnySize(key)];
+        ofAnySize = *added;
+        ofAnySize.Box = Scaled(added->Box, 4 / static_cast<float>(key.Size));
+    }
+    return added;
+}
+
 std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphKey& key) {
+    if (font.Face().IsColoured()) {
+        if (!MayDrawColoured()) return {};
+        const auto coloured = DrawInColour(font.Face(), key.Glyph, static_cast<float>(key.Size) / 4);
+        if (coloured) return AddColoured(*coloured, key);
+    }
     const FT_Face face = font.Face().Glyphs;
     FT_Set_Char_Size(face, 0, key.Size * 16, 72, 72);
     if (FT_Load_Glyph(face, key.Glyph, FT_LOAD_TARGET_LIGHT | FT_LOAD_NO_BITMAP)) return Glyph{};
@@ -85,10 +134,19 @@ std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphK
     const FT_Matrix slant{0x10000, 0x3600, 0, 0x10000};
     if (key.IsItalic) FT_Outline_Transform(&slot->outline, &slant);
     if (FT_Render_Glyph(slot, FT_RENDER_MODE_NORMAL)) return Glyph{};
-
     const FT_Bitmap& bitmap = slot->bitmap;
     const int width = static_cast<int>(bitmap.width);
     const int height = static_cast<int>(bitmap.rows);
+    const auto pixelAt = [&](int x, int y) {
+        return Colour32{255, 255, 255, bitmap.buffer[(height - 1 - y) * bitmap.pitch + x]};
+    };
+    return Add(width, height, pixelAt,
+               {.Box = {static_cast<float>(slot->bitmap_left), static_cast<float>(slot->bitmap_top - height),
+                        static_cast<float>(width), static_cast<float>(height)}});
+}
+
+template <class F>
+std::optional<GlyphAtlas::Glyph> GlyphAtlas::Add(int width, int height, F pixelAt, Glyph glyph) {
     constexpr int gap = 1;  // prevents a scaled glyph from showing pixels of its neighbours
     if (width == 0 || height == 0 || std::max(width, height) + 2 * gap > PageSize) return Glyph{};
     const std::optional<std::size_t> index = PageWithSpace(width + 2 * gap, height + 2 * gap);
@@ -99,8 +157,7 @@ std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphK
     const auto pixels = page.Texture->Pixels();
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
-            pixels[static_cast<std::size_t>((low + height - 1 - y) * PageSize + left + x)].A =
-                bitmap.buffer[y * bitmap.pitch + x];
+            pixels[static_cast<std::size_t>((low + y) * PageSize + left + x)] = pixelAt(x, y);
     page.X += width + 2 * gap;
     page.RowHeight = std::max(page.RowHeight, height + 2 * gap);
     if (page.FirstNew == page.EndNew) page.FirstNew = low;
@@ -108,12 +165,10 @@ std::optional<GlyphAtlas::Glyph> GlyphAtlas::Draw(const Font& font, const GlyphK
     page.EndNew = std::max(page.EndNew, low + height);
 
     constexpr float texel = 1.0f / PageSize;
-    const auto w = static_cast<float>(width);
-    const auto h = static_cast<float>(height);
-    return Glyph{
-        .Page = *index,
-        .Uv = {static_cast<float>(left) * texel, static_cast<float>(low) * texel, w * texel, h * texel},
-        .Box = {static_cast<float>(slot->bitmap_left), static_cast<float>(slot->bitmap_top - height), w, h}};
+    glyph.Page = *index;
+    glyph.Uv = {static_cast<float>(left) * texel, static_cast<float>(low) * texel,
+                static_cast<float>(width) * texel, static_cast<float>(height) * texel};
+    return glyph;
 }
 
 void GlyphAtlas::Upload() {

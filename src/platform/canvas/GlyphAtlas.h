@@ -11,6 +11,8 @@
 
 namespace Velmora::Platform {
 
+struct ColouredGlyph;
+
 struct GlyphKey {
     std::uint64_t Font;   // the id of the font
     std::uint32_t Glyph;  // the number of the glyph in the font
@@ -25,14 +27,17 @@ class GlyphAtlas {
     static constexpr float LargestSize = 400;  // in pixels; larger texts must scale glyphs of this size
 
     struct Glyph {
-        std::size_t Page;
+        std::size_t Page = 0;
         Rect Uv;  // where the image is on the page
         // The area that the image covers, in pixels relative to the glyph's origin on the baseline. It is
         // empty for invisible glyphs, such as a space.
         Rect Box;
+        bool IsColoured = false;  // has colours of its own, which the text's colour must not change
+        // Whether the image was drawn for another font size, and will be replaced in one of the next frames.
+        bool HasOtherSize = false;
     };
     // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. Returns nullptr
-    // if there is no space for it in this frame.
+    // if there is no space or no time for it in this frame. The result is valid until the next call.
     const Glyph* Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
     // Returns the texture of a page. Call this in every frame in which you draw from the page. Otherwise, its
     // glyphs may be replaced by others.
@@ -54,8 +59,17 @@ class GlyphAtlas {
         std::size_t operator()(const GlyphKey& key) const;
     };
 
-    // Draws a glyph into the atlas. Returns no value if there is no space for it in this frame.
+    // Draws a glyph into the atlas. Returns no value if there is no space or no time for it in this frame.
     std::optional<Glyph> Draw(const Font& font, const GlyphKey& key);
+    // Whether this frame may draw another coloured glyph. That takes 0.2 ms or more, thirty times as long as
+    // a letter, and a chat may contain hundreds of emoji. Those that are left are drawn in the next frames.
+    bool MayDrawColoured();
+    std::optional<Glyph> AddColoured(const ColouredGlyph& coloured, const GlyphKey& key);
+    // Returns the last image of a coloured glyph, scaled to this size, or nullptr if there is none.
+    const Glyph* FindOtherSize(const GlyphKey& key);
+    // Copies an image into the atlas. pixelAt(x, y) returns its pixels, counted from the lower left corner.
+    // Returns the glyph with its place in the atlas, or no value if there is no space for it in this frame.
+    template <class F> std::optional<Glyph> Add(int width, int height, F pixelAt, Glyph glyph);
     // Returns a page that has space for an image of this size. If necessary, adds a page or clears one.
     std::optional<std::size_t> PageWithSpace(int width, int height);
     // Finds out whether the page has space, and begins a new row of glyphs if the last one is full.
@@ -64,6 +78,9 @@ class GlyphAtlas {
     std::vector<Page> _pages;
     int _version = 0;
     std::optional<std::uint64_t> _fullFrame;  // the number of the last frame in which there was no space
+    Glyph _otherSize;                         // the last result of FindOtherSize
+    std::uint64_t _colouredFrame = 0;         // the number of the last frame that has drawn coloured glyphs
+    int _colouredCount = 0;                   // how many it has drawn
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;
 };
 

@@ -90,7 +90,7 @@ class Image : public Graphic {
     void AddTriangles(UiMesh& into) override;
 };
 
-// Shows a text.
+// Shows a text. Emoji keep their own colours; only the alpha of the tint changes them.
 class Label : public Graphic {
   public:
     Label();

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/Text.h"
-#include "platform/canvas/Characters.h"
+#include "platform/canvas/Graphemes.h"
 #include "platform/canvas/Controls.h"
 #include "platform/canvas/TextLayout.h"
 #include "platform/core/Time.h"
@@ -115,7 +115,7 @@ std::size_t TextInput::IndexAt(float x) const {
     const Rect box = Shown->Box()->Placement().Box;
     const float visibleX = std::clamp(x, 0.0f, std::max(box.Width, 0.0f));
     std::size_t index = Shown->Layout(box).IndexAt(visibleX - Shown->Shift);
-    while (!IsCharacterStart(_text, index)) ++index;  // the label may show a mask, which has other characters
+    while (!IsGraphemeStart(_text, index)) ++index;  // the label may show a mask, which has other characters
     return std::min(index, _text.size());
 }
 

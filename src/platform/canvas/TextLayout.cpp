@@ -13,8 +13,9 @@
 #include "base/ReadOnce.h"
 #include "base/Text.h"
 #include "platform/assets/Resources.h"
-#include "platform/canvas/Characters.h"
+#include "platform/canvas/Emoji.h"
 #include "platform/canvas/FontFace.h"
+#include "platform/canvas/Graphemes.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
 
@@ -28,12 +29,6 @@ bool IsIdeograph(char16_t unit) { return unit >= 0x2E80 && unit < 0xD7B0; }
 // Whether this is the second half of a character that takes two UTF-16 code units.
 bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
 bool IsSpace(char16_t unit) { return unit == ' ' || unit == '\t' || unit == '\n'; }
-
-char32_t CharacterAt(std::u16string_view text, std::size_t i) {
-    const char32_t high = text[i];
-    if ((high & 0xFC00) != 0xD800 || i + 1 >= text.size()) return high;
-    return 0x10000 + ((high & 0x3FF) << 10) + (text[i + 1] & 0x3FF);
-}
 
 // Reads a colour of 6 or 8 hexadecimal digits: red, green, blue and alpha.
 std::optional<Colour> ParseColour(std::u16string_view digits) {
@@ -108,6 +103,8 @@ void TextLayout::ReadText(const std::string& text) {
     _glyphs.clear();
     const std::u16string all = ToUtf16(text);
     Markup markup;
+    Asset<Font> emojiFont;     // the font of the last emoji, which may consist of several characters
+    std::size_t emojiEnd = 0;  // where that emoji ends in `all`
     for (std::size_t i = 0; i < all.size(); ++i) {
         if (_style.HasMarkup && all[i] == '<') {
             constexpr std::size_t longest = std::u16string_view(u"color=#rrggbbaa").size();
@@ -122,8 +119,24 @@ void TextLayout::ReadText(const std::string& text) {
         Run run{_face, _style.IsBold || markup.Bold > 0, _style.IsItalic || markup.Italic > 0, {}};
         if (!markup.Colours.empty()) run.Tint = markup.Colours.back();
         const char32_t character = CharacterAt(all, i);
-        if (!IsSpace(all[i]) && !_face->Face().Has(character))
-            if (const Asset<Font> other = Font::WithCharacter(character)) run.Face = other;
+        const std::u16string_view rest = std::u16string_view(all).substr(i);
+        if (i >= emojiEnd) {
+            const std::size_t length = EmojiLength(rest);
+            emojiEnd = i + length;
+            emojiFont = length > 0 ? FontWithEmoji(rest.substr(0, length)) : nullptr;
+        }
+        if (emojiFont) {
+            run.Face = emojiFont;
+            if (emojiFont->Face().IsColoured()) run.IsBold = run.IsItalic = false;
+        } else if (IsInvisibleSign(character)) {
+            // Another font would separate the characters that the sign joins.
+            if (!_runOfCharacter.empty()) run.Face = _runs[_runOfCharacter.back()].Face;
+        } else if (!IsSpace(all[i]) && !_face->Face().Has(character)) {
+            if (const Asset<Font> other = Font::WithCharacter(character))
+                run.Face = other;
+            else if (const Asset<Font> coloured = FontWithEmoji(rest.substr(0, UnitsOf(character))))
+                run.Face = coloured;
+        }
         if (_runs.empty() || _runs.back() != run) _runs.push_back(run);
         const std::size_t runIndex = _runs.size() - 1;
         _characters += all[i] == '\t' ? u' ' : all[i];
@@ -181,6 +194,8 @@ std::size_t TextLayout::Shape(std::size_t first, std::size_t end, std::size_t ru
     const float boldAdvance = _runs[run].IsBold ? 1.0f / 28 : 0;
     for (unsigned i = 0; i < count; ++i) {
         const auto relative = [&](hb_position_t value) { return static_cast<float>(value) * face.Unit; };
+        // Somebody may put hundreds of marks on a letter. Omit those that would cover other lines.
+        if (positions[i].x_advance == 0 && std::abs(relative(positions[i].y_offset)) > 1) continue;
         _glyphs.push_back(
             {.Number = glyphs[i].codepoint,
              .Index = indexOf(i),
@@ -194,15 +209,19 @@ std::size_t TextLayout::Shape(std::size_t first, std::size_t end, std::size_t ru
     return end;
 }
 
-// Marks where a line may be broken between words: after spaces, around ideographs, and between Thai words.
-// Thai has no spaces between words, so a dictionary finds these.
+// Marks where a line may be broken between words: after spaces, around ideographs, between emoji, and
+// between Thai words. Thai has no spaces between words, so a dictionary finds these.
 void TextLayout::FindBreaks() {
     static auto& dictionaries = Forever<ReadOnce<ThBrk*>>("Thai words: ");
     ThBrk* const dictionary = dictionaries.Get("thbrk.tri", OpenThaiDictionary);
     std::vector<bool> isWordStart(_characters.size() + 1);
+    const auto isEmoji = [this](std::size_t i) {
+        return _runs[_runOfCharacter[i]].Face->Face().IsColoured() && !IsSpace(_characters[i]);
+    };
     for (std::size_t i = 1; i < _characters.size(); ++i)
         isWordStart[i] = (IsSpace(_characters[i - 1]) && !IsSpace(_characters[i])) ||
-                         IsIdeograph(_characters[i]) || IsIdeograph(_characters[i - 1]);
+                         IsIdeograph(_characters[i]) || IsIdeograph(_characters[i - 1]) ||
+                         (isEmoji(i - 1) && isEmoji(i));
     // libthai may take a time that grows with the square of the length, so it gets long texts in parts. The
     // last words of a part may be incomplete, so the next part repeats them.
     constexpr std::size_t longestPart = 1000;
@@ -324,7 +343,7 @@ template <class F> TextLayout::Cell TextLayout::FindCell(F isWanted) const {
             ++i;
             cell.End = i < _glyphs.size() ? _glyphs[i].Index : text.size();
         } while (i < line.End && (cell.End == cell.First ||
-                                  !IsCharacterStart(text.substr(cell.First), cell.End - cell.First)));
+                                  !IsGraphemeStart(text.substr(cell.First), cell.End - cell.First)));
         if (isWanted(cell)) return cell;
         cell.Left += cell.Width;
     }
@@ -347,7 +366,7 @@ std::size_t TextLayout::IndexAt(float x) const {
     std::size_t closest = cell.First;
     for (std::size_t i = cell.First + 1; i <= cell.End; ++i)
         if (std::abs(cell.XOf(i) - x) < std::abs(cell.XOf(closest) - x) &&
-            IsCharacterStart(std::u16string_view(_characters).substr(cell.First), i - cell.First))
+            IsGraphemeStart(std::u16string_view(_characters).substr(cell.First), i - cell.First))
             closest = i;
     return closest;
 }
@@ -432,7 +451,7 @@ void TextLayout::PlaceGlyphs(const Place& place, const Rect& clip, const Colour&
             if (glyph.IsSpace || !run.Face || !MayBeVisible(origin + place.Shift, reach, clip)) continue;
             const GlyphAtlas::Glyph* image =
                 GlyphAtlas::Get().Find(*run.Face, glyph.Number, size, run.IsBold, run.IsItalic);
-            _isComplete = _isComplete && image;
+            _isComplete = _isComplete && image && !image->HasOtherSize;
             if (!image || image->Box.Width <= 0) continue;
             // Glyphs are only sharp at whole pixels. While the text changes its size, this would make them
             // jump.
@@ -451,7 +470,7 @@ void TextLayout::AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 sc
     const Vec2 high = low + Vec2{box.Width, box.Height} * scale;
     const float u = uv.X + uv.Width;
     const float v = uv.Y + uv.Height;
-    const Colour32 colour = ToBytes(tint);
+    const Colour32 colour = ToBytes(glyph.IsColoured ? Colour{1, 1, 1, tint.A} : tint);
     _corners.insert(_corners.end(), {{low, colour, {uv.X, uv.Y}},
                                      {{low.X, high.Y}, colour, {uv.X, v}},
                                      {high, colour, {u, v}},

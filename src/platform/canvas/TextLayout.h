@@ -137,7 +137,7 @@ class TextLayout {
         bool operator==(const Conditions&) const = default;
     };
     Conditions _drawnWith;
-    bool _isComplete = true;  // whether the glyph atlas had space for all glyphs
+    bool _isComplete = true;  // whether the glyph atlas had images of this size for all glyphs
     std::vector<CanvasVertex> _corners;
     // Consecutive glyphs that are on the same page of the atlas.
     struct Part {

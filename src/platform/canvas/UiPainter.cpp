@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/canvas/FontFace.h"
 #include "platform/canvas/GlyphAtlas.h"
 #include "platform/canvas/Gui.h"
 #include "platform/canvas/TextLayout.h"
@@ -96,6 +97,7 @@ void UiPainter::DrawCanvasesOf(const Camera& camera) {
 }
 
 void UiPainter::DrawScreen() {
+    PrepareSystemFonts();  // in the first frame, so that the first emoji does not have to wait
     Visit(nullptr, [&](auto&... arguments) { CollectTriangles(arguments...); });
     Gui::CollectItems();
     CollectGuiTriangles();

@@ -1,6 +1,8 @@
-#include "platform/canvas/Characters.h"
+#include "platform/canvas/Graphemes.h"
 
 #include <hb.h>
+
+#include "platform/canvas/Emoji.h"
 
 namespace Velmora::Platform {
 
@@ -8,16 +10,10 @@ namespace {
 
 constexpr char32_t ZeroWidthJoiner = 0x200D;
 
-// Returns the index of the code point that ends before `end`, which must not be 0.
+// Returns the index of the character that ends at `end`, which must not be 0.
 std::size_t Before(std::u16string_view text, std::size_t end) {
     const bool isPair = end > 1 && (text[end - 1] & 0xFC00) == 0xDC00 && (text[end - 2] & 0xFC00) == 0xD800;
     return end - (isPair ? 2 : 1);
-}
-
-char32_t CodePointAt(std::u16string_view text, std::size_t i) {
-    const char32_t first = text[i];
-    const bool isPair = i + 1 < text.size() && (first & 0xFC00) == 0xD800 && (text[i + 1] & 0xFC00) == 0xDC00;
-    return isPair ? 0x10000 + ((first & 0x3FF) << 10) + (text[i + 1] & 0x3FF) : first;
 }
 
 hb_unicode_general_category_t Category(char32_t c) {
@@ -35,7 +31,7 @@ bool IsLetter(char32_t c) {
     }
 }
 
-// Whether the code point is written on the letter before it, like an accent, a tone mark or a Thai vowel.
+// Whether the character is written on the letter before it, like an accent, a tone mark or a Thai vowel.
 // Unicode also counts variation selectors as marks.
 bool IsMark(char32_t c) {
     const auto category = Category(c);
@@ -43,38 +39,33 @@ bool IsMark(char32_t c) {
            category == HB_UNICODE_GENERAL_CATEGORY_SPACING_MARK;
 }
 
-// Variation selectors are invisible. They choose how the code point before them looks.
+// Variation selectors are invisible. They choose how the character before them looks.
 bool IsVariationSelector(char32_t c) {
     return (c >= 0xFE00 && c <= 0xFE0F) || (c >= 0xE0100 && c <= 0xE01EF);
 }
 
-// Flags consist of two of these letters, which name a country.
-bool IsFlagLetter(char32_t c) { return c >= 0x1F1E6 && c <= 0x1F1FF; }
-
-// Whether the code point is always a part of the same character as the one before it.
-bool ContinuesCharacter(char32_t c) {
+// Whether the character always belongs to the same grapheme as the one before it.
+bool ContinuesGrapheme(char32_t c) {
     const bool isJoiner = c == 0x200C || c == ZeroWidthJoiner;
     const bool isThaiOrLaoAm = c == 0x0E33 || c == 0x0EB3;  // vowels that begin above the letter before them
-    const bool isSkinColour = c >= 0x1F3FB && c <= 0x1F3FF;
-    const bool isRegion = c >= 0xE0020 && c <= 0xE007F;  // follows a black flag, for example for Scotland
     const bool isFrame = Category(c) == HB_UNICODE_GENERAL_CATEGORY_ENCLOSING_MARK;  // makes a digit a keycap
-    return IsMark(c) || isJoiner || isThaiOrLaoAm || isSkinColour || isRegion || isFrame;
+    return IsMark(c) || isJoiner || isThaiOrLaoAm || IsSkinColour(c) || IsTag(c) || isFrame;
 }
 
 }  // namespace
 
-bool IsCharacterStart(std::u16string_view text, std::size_t index) {
+bool IsGraphemeStart(std::u16string_view text, std::size_t index) {
     if (index == 0 || index >= text.size()) return true;
-    if (Before(text, index + 1) < index) return false;  // between the two code units of a code point
-    const char32_t next = CodePointAt(text, index);
-    if (ContinuesCharacter(next)) return false;
+    if (Before(text, index + 1) < index) return false;  // between the two code units of a character
+    const char32_t next = CharacterAt(text, index);
+    if (ContinuesGrapheme(next)) return false;
     std::size_t last = Before(text, index);
     // A joiner makes one picture of two emoji. It may also stand between letters, which stay separate.
-    if (CodePointAt(text, last) == ZeroWidthJoiner) return next < 0x2000 || IsLetter(next);
+    if (CharacterAt(text, last) == ZeroWidthJoiner) return next < 0x2000 || IsLetter(next);
     if (!IsFlagLetter(next)) return true;
     // Nothing separates two flags, so the number of letters before this one shows whether it begins a flag.
     std::size_t letters = 0;
-    while (IsFlagLetter(CodePointAt(text, last))) {
+    while (IsFlagLetter(CharacterAt(text, last))) {
         ++letters;
         if (last == 0) break;
         last = Before(text, last);
@@ -84,10 +75,10 @@ bool IsCharacterStart(std::u16string_view text, std::size_t index) {
 
 std::size_t StartOfErased(std::u16string_view text, std::size_t end) {
     std::size_t last = Before(text, end);
-    while (last > 0 && IsVariationSelector(CodePointAt(text, last))) last = Before(text, last);
+    while (last > 0 && IsVariationSelector(CharacterAt(text, last))) last = Before(text, last);
     std::size_t first = last;
-    while (!IsCharacterStart(text, first)) first = Before(text, first);
-    const bool isLetter = IsLetter(CodePointAt(text, first)) || IsMark(CodePointAt(text, last));
+    while (!IsGraphemeStart(text, first)) first = Before(text, first);
+    const bool isLetter = IsLetter(CharacterAt(text, first)) || IsMark(CharacterAt(text, last));
     return isLetter ? last : first;
 }
 
