@@ -111,6 +111,8 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
         {"a swipe from one button to another", "0+A | 0>B | 0- | 0+G | 0>A | 0-", ""},
         {"a swipe away and back", "0+A | 0>. | 0>A | 0-", "A"},
         {"two fingers on the same button", "0+A 1+A | 1- | 0- | | 0+G 1+G | 1- | 0-", "AG"},
+        {"a finger that rests beside the button that it pressed",
+         "0+A 1+G | 0>. 1>. | 2+A | 2- | 2+G | 2- | 0- 1-", "AG"},
         {"on the banner, but beside its button", "0+P | 0-", ""},
         {"a phone call while fingers are down", "0+A 1+G | call | 0- 1- | 0>B |", ""},
         {"a phone call at the same time as the end of the touch", "0+A 1+G | 0- 1- call |", ""},
@@ -282,6 +284,22 @@ TEST_F(ListTest, ATouchStopsAMovingListAndClicksNothing) {
         Flick(frame, 0, 0);
         Wait(2.2, frame);  // the list seems to stand still, but still creeps on
         EXPECT_EQ(tap(), "R") << frame;
+    }
+}
+
+TEST_F(ListTest, AFingerMayMoveALittleDuringATap) {
+    for (const auto& [height, longest] : {std::pair(500, 12.0f), std::pair(1000, 20.0f)}) {
+        Screen::SetDisplay({2 * height, height});
+        Frame::Run(0.1);
+        const Vec2 middle{1.5f * static_cast<float>(height), 0.5f * static_cast<float>(height)};
+        for (const float distance : {longest, longest + 1}) {
+            Clicks.clear();
+            Input::Press(middle);
+            Frame::Run(0.1);
+            Input::Release({middle.X, middle.Y + distance});
+            Wait(3, 0.1);
+            EXPECT_EQ(Clicks, distance > longest ? "" : "R") << height;
+        }
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/core/Time.h"
 #include "platform/scene/Scene.h"
@@ -75,11 +76,11 @@ void ScrollView::Drag(const Input::Touch& touch) {
 }
 
 void ScrollView::FollowFingers() {
-    if (!_drag || !Content) return;
+    const std::optional<Movement> drag = std::exchange(_drag, {});
+    if (!drag || !Content) return;
     const float before = Content->Position.Y;
-    Scroll(_drag->Units);
-    _movements.push_back({_drag->Seconds, Content->Position.Y - before});
-    _drag.reset();
+    Scroll(drag->Units);
+    _movements.push_back({drag->Seconds, Content->Position.Y - before});
 
     // The speed is the average of the last 0.1 s, because a finger does not move in every frame.
     Movement sum{};

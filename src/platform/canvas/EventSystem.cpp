@@ -98,7 +98,8 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
             Select({});
         return;
     }
-    if (std::ranges::count(_fingers, control, &Finger::Pressed) > 0) return;
+    // Another finger is pressing the control, and has not left it.
+    if (control->_isPressed && std::ranges::count(_fingers, control, &Finger::Pressed) > 0) return;
     finger->Pressed = control;
     // Selecting a control can close the phone's keyboard. The phone then moves the image, so that a button
     // would not be under the finger any more when it is lifted. A text input is selected immediately, because

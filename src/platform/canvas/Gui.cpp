@@ -64,9 +64,14 @@ void FollowFingers() {
     });
     for (const Input::Touch& touch : Input::Touches()) {
         const Gui::Item* pressed = touch.WentDown ? TopmostAt(touch.DownPosition) : nullptr;
-        // Only one finger can press a button at a time.
-        if (pressed && pressed->IsButton && std::ranges::count(fingers, pressed->Area, &Finger::Button) == 0)
-            fingers.push_back({touch.Finger, pressed->Area, pressed->Depth, false});
+        if (pressed && pressed->IsButton) {
+            // Only one finger can press a button at a time.
+            const auto isOnIt = [&](const Finger& finger) {
+                return finger.IsOver && finger.Button == pressed->Area;
+            };
+            if (std::ranges::none_of(fingers, isOnIt))
+                fingers.push_back({touch.Finger, pressed->Area, pressed->Depth, false});
+        }
         const auto finger = std::ranges::find(fingers, touch.Finger, &Finger::Number);
         if (finger == fingers.end()) continue;
         const Gui::Item* item = TopmostAt(touch.Position);

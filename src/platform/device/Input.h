@@ -38,8 +38,9 @@ class Input {
         bool WentDown = false, WentUp = false;  // in this frame
         Vec2 DownPosition;                      // where the finger went down
         Vec2 Movement;                          // in this frame
-        // Whether CancelTouches has ended the touch, and not the player. WentUp is true as well, but this
-        // must not count as a click.
+        // Whether the player has not ended the touch, but CancelTouches, or a new touch of the same finger
+        // before the end of this one was reported. WentUp is true as well, but this must not count as a
+        // click.
         bool IsCancelled = false;
     };
     // All fingers that are down or were lifted in this frame. The mouse counts as a finger while its button
