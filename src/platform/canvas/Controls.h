@@ -30,7 +30,7 @@ class EventSystem : public Component {
     // What is at a position on the screen. The references are empty if there is no such thing.
     struct Target {
         bool IsGui = false;    // the immediate-mode GUI covers all canvases here
-        Ref<ScrollView> List;  // the nearest one, if several contain each other
+        Ref<ScrollView> List;  // the innermost one, if a list contains another
         Ref<Control> Usable;   // the control, if it is usable
     };
     static Target TargetAt(Vec2 position);
@@ -46,8 +46,9 @@ class EventSystem : public Component {
         // Without a value, the touch does not change the selection.
         std::optional<Ref<Control>> Selection;
     };
-    Finger* Find(int number);  // returns nullptr if the finger went down before this event system was on
-    void HandleMouse();        // highlights the control under the mouse, and handles the wheel
+    // Returns nullptr if the event system was off when the finger went down.
+    Finger* Find(int number);
+    void HandleMouse();  // highlights the control under the mouse, and handles the wheel
     void HandleDown(const Input::Touch& touch);
     void HandleMove(const Input::Touch& touch);
     void HandleUp(const Input::Touch& touch);

@@ -48,7 +48,7 @@ const Gui::Item* TopmostAt(Vec2 pixel) {
     const Vec2 scale{static_cast<float>(state.Size.Width) / static_cast<float>(now.Width),
                      static_cast<float>(state.Size.Height) / static_cast<float>(now.Height)};
     const Vec2 position = FromTop(pixel) * scale;
-    for (const Gui::Item& item : std::views::reverse(state.Items)) {
+    for (const Gui::Item& item : state.Items | std::views::reverse) {
         const bool isOpaque = item.Text.empty() && item.Tint.A > 0.5f;
         if ((item.IsButton || isOpaque) && item.Area.Contains(position)) return &item;
     }
