@@ -101,12 +101,28 @@ void Window::UpdateDisplay() {
     Frame::SetRefreshTime(waits ? 1.0 / shownOn.refresh_rate : 0);
 }
 
-int Window::FingerNumber(std::int64_t id) {
-    auto entry = std::ranges::find(_fingers, std::optional(id));
-    if (entry == _fingers.end()) entry = std::ranges::find(_fingers, std::optional<std::int64_t>());
+// The mouse has this id among the fingers while its button is down.
+static constexpr std::int64_t mouseId = -1;
+
+std::optional<int> Window::FingerNumber(std::int64_t id) const {
+    const auto entry = std::ranges::find(_fingers, std::optional(id));
+    if (entry == _fingers.end()) return {};
+    return static_cast<int>(entry - _fingers.begin());
+}
+
+int Window::AddFinger(std::int64_t id) {
+    if (const auto number = FingerNumber(id)) return *number;
+    auto entry = std::ranges::find(_fingers, std::optional<std::int64_t>());
     if (entry == _fingers.end()) entry = _fingers.emplace(entry);
     *entry = id;
     return static_cast<int>(entry - _fingers.begin());
+}
+
+void Window::ReleaseFinger(std::int64_t id, Vec2 position) {
+    const auto number = FingerNumber(id);
+    if (!number) return;
+    Input::Release(position, *number);
+    _fingers[static_cast<std::size_t>(*number)].reset();
 }
 
 void Window::HandleEvents() {
@@ -128,28 +144,31 @@ void Window::HandleEvents() {
     };
     for (SDL_Event event; SDL_PollEvent(&event);) switch (event.type) {
             case SDL_QUIT: App::IsQuitting = true; break;
-            case SDL_MOUSEMOTION: Input::Move(mousePosition(event.motion.x, event.motion.y)); break;
+            case SDL_MOUSEMOTION: {
+                // Without a button, the mouse moves the pointer, unless a finger on the screen does.
+                const bool isFree = _fingers.empty() || !_fingers.front();
+                const auto number = FingerNumber(mouseId);
+                if (number || isFree)
+                    Input::Move(mousePosition(event.motion.x, event.motion.y), number.value_or(0));
+                break;
+            }
             case SDL_MOUSEBUTTONDOWN:
                 if (event.button.button == SDL_BUTTON_LEFT)
-                    Input::Press(mousePosition(event.button.x, event.button.y));
+                    Input::Press(mousePosition(event.button.x, event.button.y), AddFinger(mouseId));
                 break;
             case SDL_MOUSEBUTTONUP:
                 if (event.button.button == SDL_BUTTON_LEFT)
-                    Input::Release(mousePosition(event.button.x, event.button.y));
+                    ReleaseFinger(mouseId, mousePosition(event.button.x, event.button.y));
                 break;
             case SDL_MOUSEWHEEL: Input::Scroll(event.wheel.preciseY); break;
             case SDL_FINGERDOWN:
-                Input::Press(fingerPosition(event.tfinger), FingerNumber(event.tfinger.fingerId));
+                Input::Press(fingerPosition(event.tfinger), AddFinger(event.tfinger.fingerId));
                 break;
             case SDL_FINGERMOTION:
-                Input::Move(fingerPosition(event.tfinger), FingerNumber(event.tfinger.fingerId));
+                if (const auto number = FingerNumber(event.tfinger.fingerId))
+                    Input::Move(fingerPosition(event.tfinger), *number);
                 break;
-            case SDL_FINGERUP: {
-                const int finger = FingerNumber(event.tfinger.fingerId);
-                Input::Release(fingerPosition(event.tfinger), finger);
-                _fingers[static_cast<std::size_t>(finger)].reset();
-                break;
-            }
+            case SDL_FINGERUP: ReleaseFinger(event.tfinger.fingerId, fingerPosition(event.tfinger)); break;
             case SDL_TEXTINPUT: Input::Type(event.text.text); break;
             case SDL_KEYDOWN: {
                 const SDL_Keycode key = event.key.keysym.sym;
@@ -170,7 +189,10 @@ void Window::HandleEvents() {
                 Drawing::Replace(std::move(drawing));
                 break;
             }
-            case SDL_APP_WILLENTERBACKGROUND: App::SetInBackground(true); break;
+            case SDL_APP_WILLENTERBACKGROUND:
+                App::SetInBackground(true);
+                _fingers.clear();  // the phone may never report that they were lifted
+                break;
             case SDL_APP_DIDENTERFOREGROUND:
                 App::SetInBackground(false);
                 Frame::SkipTime();

@@ -29,8 +29,11 @@ class Window {
     void HandleEvents();
     // Tells the rest of the engine the size of the window, and how often its display shows a new frame.
     void UpdateDisplay();
-    // Converts SDL's id of a finger to the number that Input uses. A new finger gets the lowest free number.
-    int FingerNumber(std::int64_t id);
+    // Converts SDL's id of a finger to the number that Input uses. Returns no value if the finger is not on
+    // the screen, or was there already before the app went to the background.
+    std::optional<int> FingerNumber(std::int64_t id) const;
+    int AddFinger(std::int64_t id);  // gives a new finger the lowest free number, and returns it
+    void ReleaseFinger(std::int64_t id, Vec2 position);
 
     struct Handles;
     std::unique_ptr<Handles> _handles;

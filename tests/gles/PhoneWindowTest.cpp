@@ -1,5 +1,6 @@
 // Tests what phones need from a window. SDL's driver "offscreen" simulates the phone's display.
 #include <SDL.h>
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <array>
@@ -11,6 +12,7 @@
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
 #include "platform/device/Host.h"
+#include "platform/device/Input.h"
 #include "platform/scene/SceneObject.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
@@ -72,6 +74,72 @@ TEST(PhoneWindowTest, DrawsNothingInTheBackground) {
         SceneObject::Create("player")->Add<Player>();
         window.Run();
         EXPECT_EQ(shownFrames, 2);
+    });
+}
+
+void PushFinger(Uint32 type, SDL_FingerID id, float x) {
+    SDL_Event event{.type = type};
+    event.tfinger.fingerId = id;
+    event.tfinger.x = x;
+    SDL_PushEvent(&event);
+}
+
+void PushMouse(Uint32 type, int x) {
+    SDL_Event event{.type = type};
+    if (type == SDL_MOUSEMOTION) {
+        event.motion.x = x;
+    } else {
+        event.button.button = SDL_BUTTON_LEFT;
+        event.button.x = x;
+    }
+    SDL_PushEvent(&event);
+}
+
+// Uses fingers and a mouse, and writes down what the game sees in each frame: the number and the position of
+// each touch, and whether it has begun (+), ended (-) or been cancelled (x).
+class Touching : public Component {
+  public:
+    static inline std::vector<std::string> Seen;
+    void Update() override {
+        std::string touches;
+        for (const Input::Touch& touch : Input::Touches()) {
+            const char* change = touch.IsCancelled ? "x" : touch.WentUp ? "-" : touch.WentDown ? "+" : "";
+            touches += fmt::format("{}{} {:.0f}, ", touch.Finger, change, touch.Position.X);
+        }
+        Seen.push_back(touches);
+        switch (Seen.size()) {
+            case 1:
+                PushFinger(SDL_FINGERDOWN, 70, 0.25f);
+                PushFinger(SDL_FINGERDOWN, 80, 0.5f);
+                break;
+            case 2:
+                PushMouse(SDL_MOUSEMOTION, 10);
+                PushMouse(SDL_MOUSEBUTTONDOWN, 10);
+                PushFinger(SDL_FINGERUP, 70, 0.25f);
+                PushMouse(SDL_MOUSEMOTION, 20);
+                break;
+            case 3:
+                // The phone never reports the end of finger 80, but goes on reporting its movements.
+                Push(SDL_APP_WILLENTERBACKGROUND);
+                Push(SDL_APP_DIDENTERFOREGROUND);
+                PushFinger(SDL_FINGERMOTION, 80, 0.75f);
+                break;
+            case 4:
+                PushFinger(SDL_FINGERMOTION, 80, 0.75f);
+                PushFinger(SDL_FINGERDOWN, 90, 0.5f);
+                break;
+            case 5: App::IsQuitting = true; break;
+            default: break;
+        }
+    }
+};
+
+TEST(PhoneWindowTest, KeepsFingersAndTheMouseApart) {
+    InPhoneWindow([](Window& window) {
+        SceneObject::Create("player")->Add<Touching>();
+        window.Run();
+        EXPECT_EQ(Touching::Seen, (std::vector<std::string>{"", "0+ 160, 1+ 320, ", "0- 160, 1 320, 2+ 20, ",
+                                                            "1x 320, 2x 20, ", "0+ 320, "}));
     });
 }
 

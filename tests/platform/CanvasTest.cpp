@@ -219,13 +219,13 @@ TEST_F(CanvasTest, ListsFollowTheWheelAndTheFingerAndMoveOn) {
         }
         return text;
     };
-    EXPECT_EQ(positions(), "106 111 116 119 122 124 126 128 129 130 ");
+    EXPECT_EQ(positions(), "112 122 130 137 142 147 150 153 156 158 ");
     // It springs back if it moves beyond its end.
     Input::Press({500, 160});
     Frame::Run(0.1);
     for (const float pixel : {220, 340, 700}) moveTo(pixel);
     Input::Release({500, 700});
-    EXPECT_EQ(positions(), "401 417 405 402 400 400 400 400 400 400 ");
+    EXPECT_EQ(positions(), "429 442 413 404 401 400 400 400 400 400 ");
 }
 
 TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {

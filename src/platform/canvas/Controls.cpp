@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/core/Time.h"
 #include "platform/scene/Scene.h"
@@ -19,8 +20,14 @@ const Colour& Control::StateTint() const {
 
 void Control::Update() {
     if (!Target) return;
-    const float progress = Time::UnscaledDelta() / std::max(Tints.FadeSeconds, 1e-6f);
-    Target->StateTint = Mix(Target->StateTint, StateTint(), std::min(progress, 1.0f));
+    if (const Colour& tint = StateTint(); tint != _fadesTo) {
+        _fadesTo = tint;
+        _fadeSeconds = Tints.FadeSeconds;
+    }
+    const float seconds = Time::UnscaledDelta();
+    const float progress = seconds < _fadeSeconds ? seconds / _fadeSeconds : 1;
+    Target->StateTint = Mix(Target->StateTint, _fadesTo, progress);
+    _fadeSeconds -= seconds;
 }
 
 // ---- Toggles
@@ -46,16 +53,54 @@ void ScrollView::Scroll(float units) {
     if (!Content) return;
     if (Overshoot() * units > 0) units /= 2;  // beyond its ends, the list follows only half as far
     Content->Position.Y += units;
-    const float seconds = Time::UnscaledDelta();
-    if (_isHeld && seconds > 0) _speed = (_speed + units / seconds) / 2;
+}
+
+static constexpr float springing = 12;  // how fast the overshoot decreases, per second
+
+bool ScrollView::Stop() {
+    constexpr float slowest = 60;  // units per second; a slower list seems to stand still
+    const float speed = Content ? std::max(std::abs(_speed), std::abs(Overshoot()) * springing) : 0;
+    _isHeld |= speed > slowest;
+    _speed = 0;
+    _movements.clear();
+    return _isHeld;
+}
+
+void ScrollView::Drag(const Input::Touch& touch) {
+    _isHeld = true;
+    // A finger that was lifted in this frame has moved during a part of it, on average the half. If it also
+    // went down in this frame, its movement was probably longer than that.
+    const float seconds = Time::UnscaledDelta() * (touch.WentUp && !touch.WentDown ? 0.5f : 1);
+    const float units = touch.Movement.Y / Placement().Scale.Y;
+    if (!_drag || std::abs(units) > std::abs(_drag->Units)) _drag = {seconds, units};
+}
+
+void ScrollView::FollowFingers() {
+    const std::optional<Movement> drag = std::exchange(_drag, {});
+    if (!drag || !Content) return;
+    const float before = Content->Position.Y;
+    Scroll(drag->Units);
+    _movements.push_back({drag->Seconds, Content->Position.Y - before});
+
+    // The speed is the average of the last 0.1 s, because a finger does not move in every frame.
+    Movement sum{};
+    auto first = _movements.end();
+    while (first != _movements.begin() && sum.Seconds < 0.0999f) {
+        --first;
+        sum.Seconds += first->Seconds;
+        sum.Units += first->Units;
+    }
+    _movements.erase(_movements.begin(), first);
+    _speed = sum.Seconds > 0 ? sum.Units / sum.Seconds : 0;
 }
 
 void ScrollView::Update() {
     if (!Content || _isHeld) return;
-    constexpr float slowing = 2, springing = 12;  // how fast the speed and the overshoot decrease, per second
+    constexpr float slowing = 2;  // how fast the speed decreases, per second
     const float seconds = Time::UnscaledDelta();
-    Content->Position.Y += _speed * seconds;
-    _speed *= std::exp(-slowing * seconds);
+    const float left = std::exp(-slowing * seconds);  // the part of the speed that is left after this frame
+    Content->Position.Y += _speed * (1 - left) / slowing;
+    _speed *= left;
     if (std::abs(_speed) < 1) _speed = 0;
     if (const float over = Overshoot(); over != 0) {
         _speed = 0;

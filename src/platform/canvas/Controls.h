@@ -4,35 +4,61 @@
 
 #include "base/Event.h"
 #include "platform/canvas/Graphic.h"
+#include "platform/device/Input.h"
 
 namespace Velmora::Platform {
 
 class Control;
 class ScrollView;
 
-// Passes the player's input to the controls. A click belongs to the topmost graphic at this position that
-// catches clicks. The control that receives it is on the object of this graphic or on the nearest object
-// above it; the same applies to scroll views.
+// Passes the player's input to the controls. A touch belongs to the topmost graphic that catches clicks at
+// the position where the finger went down. The control that receives it is on the object of this graphic or
+// on the nearest object above it; the same applies to scroll views. Several fingers can use different
+// controls at the same time.
 class EventSystem : public Component {
   public:
     // The event system that was turned on last, or an empty reference.
     static Ref<EventSystem> Current();
 
     void OnEnabled() override;
+    void OnDisabled() override;  // releases all controls without a click
     void Update() override;
 
   private:
     friend class Control;
-    // Handles what the pointer has done in this frame. The functions below are parts of it.
-    void HandlePointer();
-    void HandlePointerDown(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view);
-    void Select(const Ref<Control>& control);  // an empty reference selects no control
-    void HandlePointerMove(Vec2 position);
-    void HandlePointerUp(const Ref<Control>& hovered);
+    friend class TextInput;
+    // What is at a position on the screen. The references are empty if there is no such thing.
+    struct Target {
+        bool IsGui = false;    // the immediate-mode GUI covers all canvases here
+        Ref<ScrollView> List;  // the innermost one, if a list contains another
+        Ref<Control> Usable;   // the control, if it is usable
+    };
+    static Target TargetAt(Vec2 position);
+    static bool CanUse(const Ref<Control>& control);  // whether it exists, is usable and on
 
-    Ref<Control> _hovered, _pressed, _selected;
-    Ref<ScrollView> _view;              // the scroll view in which the pointer went down
-    Vec2 _downPosition, _lastPosition;  // positions of the pointer in pixels
+    // What a finger does from the moment in which it goes down until it is lifted.
+    struct Finger {
+        int Number = 0;
+        Ref<Control> Pressed;      // is clicked if the finger is lifted over it
+        Ref<ScrollView> List;      // the list in which the finger went down
+        bool IsScrolling = false;  // whether the finger holds the list; it presses no control then
+        // What will be selected if the touch turns out to be a tap; an empty reference selects nothing.
+        // Without a value, the touch does not change the selection.
+        std::optional<Ref<Control>> Selection;
+    };
+    // Returns nullptr if the event system was off when the finger went down.
+    Finger* Find(int number);
+    void HandleMouse();  // highlights the control under the mouse, and handles the wheel
+    void HandleDown(const Input::Touch& touch);
+    void HandleMove(const Input::Touch& touch);
+    void HandleUp(const Input::Touch& touch);
+    void ReleaseControl(Finger& finger);       // without a click
+    void LetGo(Finger& finger);                // also releases the list
+    void Select(const Ref<Control>& control);  // an empty reference selects no control
+
+    std::vector<Finger> _fingers;
+    Ref<Control> _hovered, _selected;
+    Vec2 _lastMouse;  // the position of Input::CurrentPointer in the last frame
 };
 
 // The base class of everything that the player can click.
@@ -41,14 +67,14 @@ class Control : public Component {
     Ref<Graphic> Target;   // the graphic that shows the state of the control by its tint
     bool IsUsable = true;  // an unusable control does not react, and shows Tints.Disabled
 
-    // The tints of Target in each state. They change gradually.
+    // The tints of Target in each state. They change gradually and evenly.
     struct StateTints {
         Colour Normal;
         Colour Highlighted{0.96f, 0.96f, 0.96f, 1};  // the pointer is over the control
-        Colour Pressed{0.75f, 0.75f, 0.75f, 1};
-        Colour Selected{0.96f, 0.96f, 0.96f, 1};  // the control is selected (see Select)
+        Colour Pressed{0.75f, 0.75f, 0.75f, 1};      // lifting the finger now would click the control
+        Colour Selected{0.96f, 0.96f, 0.96f, 1};     // the control is selected (see Select)
         Colour Disabled{0.75f, 0.75f, 0.75f, 0.5f};
-        float FadeSeconds = 0.1f;  // how long a change takes
+        float FadeSeconds = 0.1f;  // how long a change of the state takes
     } Tints;
 
     // Selects the control, which a click also does. The selected control receives the text that the player
@@ -61,9 +87,11 @@ class Control : public Component {
   protected:
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
-    virtual void OnPressed(Vec2) {}  // the pointer went down at this position, over the control
-    virtual void OnDragged(Vec2) {}  // the pointer's position, in every frame while the control is pressed
-    virtual void OnClicked() {}      // the control was pressed, and released while the pointer was over it
+    // Only one finger can press a control at a time. In a scroll view, a press can turn into scrolling, so
+    // that only a tap selects the control.
+    virtual void OnPressed(Vec2) {}  // a finger or the mouse went down at this position, over the control
+    virtual void OnDragged(Vec2) {}  // the finger's position, in every frame while the control is pressed
+    virtual void OnClicked() {}      // the control was pressed, and the finger was lifted over it
     // Text was typed while the control was selected. "\b" is the backspace key, "\n" the return key.
     virtual void OnTyped(const std::string&) {}
     virtual void OnSelected() {}
@@ -76,6 +104,8 @@ class Control : public Component {
     const Colour& StateTint() const;  // the one of Tints that fits the current state
 
     bool _isHovered = false, _isPressed = false, _isSelected = false;
+    Colour _fadesTo;         // the one of Tints that Target has, or will have in _fadeSeconds
+    float _fadeSeconds = 0;  // the remaining time of the change
 };
 
 class Button : public Control {
@@ -170,11 +200,24 @@ class ScrollView : public UiRect {
   private:
     friend class EventSystem;
     void Scroll(float units);  // positive values move the content up
+    // Stops the list because a finger touches it. If the player could see it move, the finger holds the list
+    // from now on, and the function returns true.
+    bool Stop();
+    // Reports what a finger that holds the list has done in this frame.
+    void Drag(const Input::Touch& touch);
+    // Scrolls as far as the fingers have moved in this frame, and measures the speed. If several fingers hold
+    // the list, it follows the one that has moved the furthest. Does nothing after the first call in a frame.
+    void FollowFingers();
     // How far the content is beyond its end: negative at the top, positive at the bottom, otherwise 0.
     float Overshoot() const;
 
-    float _speed = 0;  // units per second
-    bool _isHeld = false;
+    struct Movement {
+        float Seconds, Units;
+    };
+    std::optional<Movement> _drag;     // in this frame, until FollowFingers
+    std::vector<Movement> _movements;  // of the last 0.1 s in which a finger held the list
+    float _speed = 0;                  // units per second
+    bool _isHeld = false;              // whether a finger holds the list
 };
 
 // Arranges its active children from top to bottom, and makes them as wide as itself. Its height follows from

@@ -1,9 +1,11 @@
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/canvas/Controls.h"
 #include "platform/canvas/Gui.h"
 #include "platform/canvas/UiPainter.h"
-#include "platform/device/Input.h"
+#include "platform/device/Screen.h"
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
@@ -28,43 +30,137 @@ Vec2 ToUnitsOf(const Component& control, Vec2 pixel) {
 
 Ref<EventSystem> EventSystem::Current() { return current; }
 void EventSystem::OnEnabled() { current = this; }
+void EventSystem::OnDisabled() {
+    // Only empties the entries, because a callback of a control may have caused this while one is in use.
+    for (Finger& finger : _fingers) LetGo(finger);
+}
+
+bool EventSystem::CanUse(const Ref<Control>& control) {
+    return control && control->IsUsable && control->IsOn();
+}
+
+EventSystem::Target EventSystem::TargetAt(Vec2 position) {
+    if (Gui::Covers(position)) return {.IsGui = true};
+    const Ref<Graphic> graphic = UiPainter::Get().GraphicAt(position);
+    const Ref<Control> control = Nearest<Control>(graphic);
+    return {.List = Nearest<ScrollView>(graphic), .Usable = CanUse(control) ? control : nullptr};
+}
 
 void EventSystem::Update() {
-    const Input::Pointer& pointer = Input::CurrentPointer();
-    const bool isUnchanged =
-        pointer.Position == _lastPosition && !pointer.IsDown && !pointer.WentUp && pointer.Scroll == 0;
-    if (!isUnchanged) HandlePointer();
+    HandleMouse();
+    for (const Input::Touch& touch : Input::Touches()) {
+        if (touch.WentDown) Scene::CallAndLogErrors("press", [&] { HandleDown(touch); });
+        Scene::CallAndLogErrors("drag", [&] { HandleMove(touch); });
+    }
+    for (const Finger& finger : _fingers)
+        if (finger.List) finger.List->FollowFingers();
+    for (const Input::Touch& touch : Input::Touches())
+        if (touch.WentUp) Scene::CallAndLogErrors("release", [&] { HandleUp(touch); });
     if (_selected && _selected->_isSelected && !Input::Typed().empty())
         Scene::CallAndLogErrors("typing", [&] { _selected->OnTyped(Input::Typed()); });
 }
 
-void EventSystem::HandlePointer() {
-    const Input::Pointer& pointer = Input::CurrentPointer();
-    // The immediate-mode GUI is over all canvases.
-    const Ref<Graphic> graphic =
-        Gui::IsButtonAt(pointer.Position) ? nullptr : UiPainter::Get().GraphicAt(pointer.Position);
-    const Ref<ScrollView> view = Nearest<ScrollView>(graphic);
-    Ref<Control> hovered = Nearest<Control>(graphic);
-    if (hovered && !(hovered->IsUsable && hovered->IsOn())) hovered = {};
-
+void EventSystem::HandleMouse() {
+    const Input::Pointer& mouse = Input::CurrentPointer();
+    const Vec2 last = std::exchange(_lastMouse, mouse.Position);
+    if (mouse.Position == last && !mouse.WentDown && !mouse.WentUp && mouse.Scroll == 0) return;
+    const Target target = TargetAt(mouse.Position);
     if (_hovered) _hovered->_isHovered = false;
-    if (hovered) hovered->_isHovered = true;
-    _hovered = hovered;
-    if (pointer.WentDown) HandlePointerDown(pointer.Position, hovered, view);
-    HandlePointerMove(pointer.Position);
-    if (pointer.WentUp) HandlePointerUp(hovered);
-    if (view && pointer.Scroll != 0) view->Scroll(-pointer.Scroll * view->Sensitivity);
+    _hovered = target.Usable;
+    if (_hovered) _hovered->_isHovered = true;
+    if (target.List && mouse.Scroll != 0) target.List->Scroll(-mouse.Scroll * target.List->Sensitivity);
 }
 
-void EventSystem::HandlePointerDown(Vec2 position, const Ref<Control>& control, const Ref<ScrollView>& view) {
-    _downPosition = _lastPosition = position;
-    _pressed = control;
-    _view = view;
-    Select(control);
-    if (!control) return;
-    control->_isPressed = true;
-    control->OnPressed(ToUnitsOf(*control, position));
+// ---- Fingers
+
+EventSystem::Finger* EventSystem::Find(int number) {
+    const auto found = std::ranges::find(_fingers, number, &Finger::Number);
+    return found == _fingers.end() ? nullptr : &*found;
 }
+
+void EventSystem::HandleDown(const Input::Touch& touch) {
+    Finger* finger = Find(touch.Finger);
+    if (finger)
+        LetGo(*finger);  // this event system was off when the finger was lifted
+    else
+        finger = &_fingers.emplace_back();
+    const Target target = TargetAt(touch.DownPosition);
+    const Ref<Control>& control = target.Usable;
+    *finger = {.Number = touch.Finger, .List = target.List};
+    if (target.List && target.List->Stop()) {
+        finger->IsScrolling = true;
+        return;
+    }
+    if (!control) {
+        if (target.List || target.IsGui)
+            finger->Selection.emplace();
+        else
+            Select({});
+        return;
+    }
+    // Another finger is pressing the control, and has not left it.
+    if (control->_isPressed && std::ranges::count(_fingers, control, &Finger::Pressed) > 0) return;
+    finger->Pressed = control;
+    // Selecting a control can close the phone's keyboard. The phone then moves the image, so that a button
+    // would not be under the finger any more when it is lifted. A text input is selected immediately, because
+    // the player may drag to select text. In a list, the same movement scrolls.
+    if (!target.List && dynamic_cast<TextInput*>(&*control))
+        Select(control);
+    else
+        finger->Selection = control;
+    if (control) control->OnPressed(ToUnitsOf(*control, touch.DownPosition));
+}
+
+void EventSystem::HandleMove(const Input::Touch& touch) {
+    Finger* finger = Find(touch.Finger);
+    if (!finger) return;
+    if (finger->List && !finger->IsScrolling) {
+        // How far the finger may move during a tap, in pixels: about 1.3 mm on a phone.
+        const float longestTap = std::max(12.0f, 0.02f * static_cast<float>(Screen::Size().Height));
+        const bool isTap = std::abs(touch.Position.Y - touch.DownPosition.Y) <= longestTap;
+        if (!isTap || finger->List->_isHeld) {
+            ReleaseControl(*finger);
+            finger->IsScrolling = true;
+        }
+    }
+    if (finger->List && finger->IsScrolling) finger->List->Drag(touch);
+    const Ref<Control> pressed = finger->Pressed;
+    if (!CanUse(pressed)) {
+        if (pressed.Id() != 0) ReleaseControl(*finger);
+        return;
+    }
+    pressed->_isPressed = touch.IsDown && TargetAt(touch.Position).Usable == pressed;
+    pressed->OnDragged(ToUnitsOf(*pressed, touch.Position));
+}
+
+void EventSystem::HandleUp(const Input::Touch& touch) {
+    Finger* finger = Find(touch.Finger);
+    if (!finger) return;
+    const Ref<Control> pressed = finger->Pressed;
+    const std::optional<Ref<Control>> selection = finger->Selection;
+    LetGo(*finger);
+    std::erase_if(_fingers, [&](const Finger& other) { return other.Number == touch.Finger; });
+    if (touch.IsCancelled) return;
+    if (pressed.Id() != 0 && !(CanUse(pressed) && TargetAt(touch.Position).Usable == pressed)) return;
+    if (selection) Select(*selection);
+    // Selecting the control has called OnUnselected for another one, which may have done anything.
+    if (CanUse(pressed)) Scene::CallAndLogErrors("click", [&] { pressed->OnClicked(); });
+}
+
+void EventSystem::ReleaseControl(Finger& finger) {
+    if (finger.Pressed) finger.Pressed->_isPressed = false;
+    finger.Pressed = {};
+    finger.Selection.reset();
+}
+
+void EventSystem::LetGo(Finger& finger) {
+    ReleaseControl(finger);
+    const Ref<ScrollView> list = std::exchange(finger.List, {});
+    const auto holdsList = [&list](const Finger& other) { return other.IsScrolling && other.List == list; };
+    if (list) list->_isHeld = std::ranges::any_of(_fingers, holdsList);
+}
+
+// ---- The selected control
 
 void EventSystem::Select(const Ref<Control>& control) {
     const Ref<Control> last = std::exchange(_selected, control);
@@ -72,37 +168,14 @@ void EventSystem::Select(const Ref<Control>& control) {
         last->_isSelected = false;
         Scene::CallAndLogErrors("leaving a control", [&] { last->OnUnselected(); });
     }
-    if (!control || _selected != control)
-        return;  // OnUnselected may destroy the control or select another one
+    // OnUnselected may destroy the control, turn it off or select another one.
+    if (!CanUse(control) || _selected != control) return;
     control->_isSelected = true;
     control->OnSelected();
 }
 
 void Control::Select() {
-    if (current && IsUsable && IsOn()) current->Select(this);
-}
-
-// If the pointer went down in a scroll view and has moved far enough, the player wants to scroll. The control
-// that was pressed is then released without a click.
-void EventSystem::HandlePointerMove(Vec2 position) {
-    constexpr float longestTap = 12;  // how far the pointer may move during a click, in pixels
-    if (_view && (_view->_isHeld || std::abs(position.Y - _downPosition.Y) > longestTap)) {
-        _view->_isHeld = true;
-        _view->Scroll((position.Y - _lastPosition.Y) / _view->Placement().Scale.Y);
-        if (_pressed) _pressed->_isPressed = false;
-        _pressed = {};
-    }
-    if (_pressed) _pressed->OnDragged(ToUnitsOf(*_pressed, position));
-    _lastPosition = position;
-}
-
-void EventSystem::HandlePointerUp(const Ref<Control>& hovered) {
-    if (_view) _view->_isHeld = false;
-    _view = {};
-    const Ref<Control> pressed = std::exchange(_pressed, {});
-    if (!pressed) return;
-    pressed->_isPressed = false;
-    if (pressed == hovered) Scene::CallAndLogErrors("click", [&] { pressed->OnClicked(); });
+    if (current && EventSystem::CanUse(this)) current->Select(this);
 }
 
 }  // namespace Velmora::Platform

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <utility>
 
 #include "platform/device/Input.h"
@@ -12,12 +13,21 @@ namespace Velmora::Platform {
 
 namespace {
 
+// A finger that went down on a button.
+struct Finger {
+    int Number;
+    Rect Button;  // the button's area at that moment
+    int Depth;    // the button's depth
+    bool IsOver;  // whether it is still over a button of that depth, and nothing else covers the button
+};
+
 struct State {
     std::vector<Gui::Item> Items;
+    PixelSize Size;  // the size of the screen when Items were drawn
     Asset<Font> Face;
-    std::string PressNext;      // the button that a test wants to press in the next frame (Gui::Press)
-    std::string PressNow;       // the button that it presses in this frame
-    Vec2 DownPosition{-1, -1};  // where the pointer went down; outside of the screen while it is up
+    std::string PressNext;  // the button that a test wants to press in the next frame (Gui::Press)
+    std::string PressNow;   // the button that it presses in this frame
+    std::vector<Finger> Fingers;
 };
 
 State& CurrentState() {
@@ -25,9 +35,49 @@ State& CurrentState() {
     return state;
 }
 
-// Converts a position of the pointer, which counts from the lower left corner of the screen, to one that
-// counts from the upper left corner.
+// Converts a position of a finger, which counts from the lower left corner of the screen, to one that counts
+// from the upper left corner.
 Vec2 FromTop(Vec2 pixel) { return {pixel.X, static_cast<float>(Screen::Size().Height) - pixel.Y}; }
+
+// Returns the topmost item of the last frame that catches touches at this position, or nullptr. The position
+// counts from the lower left corner of the screen.
+const Gui::Item* TopmostAt(Vec2 pixel) {
+    const State& state = CurrentState();
+    // If the phone was turned since the last frame, the player has touched the old image.
+    const PixelSize now = Screen::Size();
+    const Vec2 scale{static_cast<float>(state.Size.Width) / static_cast<float>(now.Width),
+                     static_cast<float>(state.Size.Height) / static_cast<float>(now.Height)};
+    const Vec2 position = FromTop(pixel) * scale;
+    for (const Gui::Item& item : state.Items | std::views::reverse) {
+        const bool isOpaque = item.Text.empty() && item.Tint.A > 0.5f;
+        if ((item.IsButton || isOpaque) && item.Area.Contains(position)) return &item;
+    }
+    return nullptr;
+}
+
+// Finds out which buttons of the last frame the fingers touch.
+void FollowFingers() {
+    std::vector<Finger>& fingers = CurrentState().Fingers;
+    std::erase_if(fingers, [](const Finger& finger) {
+        const auto touch = std::ranges::find(Input::Touches(), finger.Number, &Input::Touch::Finger);
+        return touch == Input::Touches().end() || touch->WentDown;
+    });
+    for (const Input::Touch& touch : Input::Touches()) {
+        const Gui::Item* pressed = touch.WentDown ? TopmostAt(touch.DownPosition) : nullptr;
+        if (pressed && pressed->IsButton) {
+            // Only one finger can press a button at a time.
+            const auto isOnIt = [&](const Finger& finger) {
+                return finger.IsOver && finger.Button == pressed->Area;
+            };
+            if (std::ranges::none_of(fingers, isOnIt))
+                fingers.push_back({touch.Finger, pressed->Area, pressed->Depth, false});
+        }
+        const auto finger = std::ranges::find(fingers, touch.Finger, &Finger::Number);
+        if (finger == fingers.end()) continue;
+        const Gui::Item* item = TopmostAt(touch.Position);
+        finger->IsOver = item && item->IsButton && item->Depth == finger->Depth;
+    }
+}
 
 void Add(const Rect& area, const Colour& tint, std::string_view text = {}, const TextStyle& style = {},
          bool isButton = false) {
@@ -50,10 +100,19 @@ void Gui::Text(const Rect& area, std::string_view text, const TextStyle& style, 
 }
 
 bool Gui::Button(const Rect& area, std::string_view text, const TextStyle& style) {
-    const Input::Pointer& pointer = Input::CurrentPointer();
-    const bool isHit =
-        area.Contains(FromTop(pointer.Position)) && area.Contains(FromTop(CurrentState().DownPosition));
-    const float light = isHit && pointer.IsDown ? 0.12f : 0.25f;
+    bool isHeld = false;
+    bool isClicked = false;
+    for (const Input::Touch& touch : Input::Touches()) {
+        const auto isOnThis = [&](const Finger& finger) {
+            return finger.Number == touch.Finger && finger.Depth == Depth && finger.IsOver;
+        };
+        if (std::ranges::none_of(CurrentState().Fingers, isOnThis) ||
+            !area.Contains(FromTop(touch.DownPosition)) || !area.Contains(FromTop(touch.Position)))
+            continue;
+        isHeld |= touch.IsDown;
+        isClicked |= touch.WentUp && !touch.IsCancelled;
+    }
+    const float light = isHeld ? 0.12f : 0.25f;
     Add(area, {light, light, light, 0.9f});
     Add(area, Colour::White(), text, style, true);
     CurrentState().Items.back().Style.Align = TextAlign::MiddleCentre;
@@ -61,23 +120,19 @@ bool Gui::Button(const Rect& area, std::string_view text, const TextStyle& style
         CurrentState().PressNow.clear();
         return true;
     }
-    return isHit && pointer.WentUp;
+    return isClicked;
 }
 
 void Gui::CollectItems() {
+    FollowFingers();
     State& state = CurrentState();
     state.Items.clear();
+    state.Size = Screen::Size();
     state.PressNow = std::exchange(state.PressNext, {});
-    if (Input::CurrentPointer().WentDown) state.DownPosition = Input::CurrentPointer().Position;
     Scene::Get().RunGui([] { Depth = 0; });
     std::ranges::stable_sort(state.Items, std::greater(), &Item::Depth);
-    if (!Input::CurrentPointer().IsDown) state.DownPosition = {-1, -1};
 }
 
-bool Gui::IsButtonAt(Vec2 pixel) {
-    return std::ranges::any_of(Drawn(), [position = FromTop(pixel)](const Item& item) {
-        return item.IsButton && item.Area.Contains(position);
-    });
-}
+bool Gui::Covers(Vec2 pixel) { return TopmostAt(pixel) != nullptr; }
 
 }  // namespace Velmora::Platform

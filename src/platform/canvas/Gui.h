@@ -26,7 +26,8 @@ class Gui {
     static void Text(const Rect& area, std::string_view text, const TextStyle& style,
                      const Colour& colour = Colour::White());
     // Draws a button with the text in its middle, whatever style.Align says. Returns true in the frame in
-    // which the player has clicked it.
+    // which the player has clicked it. A finger that was already on the screen when the button appeared does
+    // not click it.
     static bool Button(const Rect& area, std::string_view text, const TextStyle& style);
 
     // ---- For tests
@@ -48,8 +49,10 @@ class Gui {
 
     // Calls DrawGui on all components and keeps what they draw for Drawn().
     static void CollectItems();
-    // Whether there is a button at this position, counted from the lower left corner of the screen.
-    static bool IsButtonAt(Vec2 pixel);
+    // Whether the GUI keeps touches at this position from the canvases below, which buttons do, and filled
+    // rectangles that are more than half opaque. The position counts from the lower left corner of the
+    // screen.
+    static bool Covers(Vec2 pixel);
 };
 
 }  // namespace Velmora::Platform

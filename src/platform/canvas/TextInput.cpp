@@ -8,6 +8,7 @@
 #include "platform/canvas/TextLayout.h"
 #include "platform/core/Time.h"
 #include "platform/device/Host.h"
+#include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
 
@@ -162,8 +163,13 @@ void TextInput::OnSelected() {
     Host::Current().ShowKeyboard(true);
 }
 void TextInput::OnUnselected() {
-    if (keyboardOwner == Id()) Host::Current().ShowKeyboard(false);
-    if (Exists()) Ended(Text());
+    if (Exists()) Scene::CallAndLogErrors("end of typing", [&] { Ended(Text()); });
+    // If the player goes on typing in another input, the keyboard stays open.
+    const Ref<EventSystem> events = EventSystem::Current();
+    const Ref<Control> next = events ? events->_selected : nullptr;
+    const bool isTypingNext =
+        EventSystem::CanUse(next) && next != Ref<Control>(this) && dynamic_cast<TextInput*>(&*next);
+    if (keyboardOwner == Id() && !isTypingNext) Host::Current().ShowKeyboard(false);
 }
 void TextInput::StopTyping() {
     if (!IsSelected()) return;

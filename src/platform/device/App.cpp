@@ -5,6 +5,7 @@
 #include "base/Files.h"
 #include "base/Log.h"
 #include "platform/device/Device.h"
+#include "platform/device/Input.h"
 
 namespace Velmora::Platform {
 
@@ -20,6 +21,7 @@ std::string App::ResourceFolder = FindResources();
 
 void App::SetInBackground(bool isInBackground) {
     if (IsInBackground.exchange(isInBackground) == isInBackground) return;
+    if (isInBackground) Input::CancelTouches();
     BackgroundChanged.CallAll([](const std::exception& error) { Log::Error(error.what()); }, isInBackground);
 }
 

@@ -34,8 +34,9 @@ struct App {
     // Raised on the main thread when the player leaves the app (true) and returns to it (false). This is the
     // last moment at which the main thread can do something before it stands still.
     static inline Event<bool> BackgroundChanged;
-    // Sets IsInBackground, and raises BackgroundChanged if that is a change. The window makes this call; a
-    // program without a window must make it itself. Main thread only.
+    // Sets IsInBackground. If that is a change, raises BackgroundChanged, and when the player leaves the app,
+    // also ends all touches (Input::CancelTouches). The window makes this call; a program without a window
+    // must make it itself. Main thread only.
     static void SetInBackground(bool isInBackground);
     // Set this to end the program after the current frame, or immediately in the background.
     static inline std::atomic<bool> IsQuitting = false;

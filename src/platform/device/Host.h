@@ -28,7 +28,8 @@ class Host {
     // keyboard would cover the field. Called before ShowKeyboard(true), and in every frame until the player
     // stops typing. `area` is in pixels, counted from the lower left corner of the screen (Screen::Size).
     virtual void SetTypingArea(const Rect& area);
-    // Shows or hides a phone's keyboard. The typed text arrives as Input::Typed.
+    // Shows or hides a phone's keyboard. The typed text arrives as Input::Typed. `show` is also true if the
+    // keyboard is already open and the player goes on in another field, or taps the same one again.
     virtual void ShowKeyboard(bool show);
     // The part of a display of that size that notches and rounded corners do not cover.
     virtual Rect SafeArea(PixelSize display);

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <bitset>
+#include <utility>
+
+#include "platform/device/Screen.h"
 
 namespace Velmora::Platform {
 
@@ -20,20 +23,81 @@ State next;     // the state for the next frame, with all events that were repor
 
 bool IsKey(int key) { return key >= 0 && key < 256; }
 
-void Press(Input::Touch& touch, Vec2 position) {
-    touch.Position = position;
-    touch.IsDown = touch.WentDown = true;
-}
+// ---- Fingers
 
-void Release(Input::Touch& touch, Vec2 position) {
-    touch.Position = position;
-    touch.WentUp |= touch.IsDown;
-    touch.IsDown = false;
-}
+struct FingerEvent {
+    enum class Kind { Press, Move, Release } What;
+    int Finger;
+    Vec2 Position;
+};
+// Events that belong to a later frame than `next`, because their finger has already been lifted in that one.
+std::vector<FingerEvent> waiting;
 
 Input::Touch* Find(int finger) {
     const auto found = std::ranges::find(next.Touches, finger, &Input::Touch::Finger);
     return found == next.Touches.end() ? nullptr : &*found;
+}
+
+void Cancel(Input::Touch& touch) {
+    if (!touch.IsDown && !touch.WentUp) return;
+    touch.WentUp = touch.IsCancelled = true;
+    touch.IsDown = false;
+}
+
+void Apply(const FingerEvent& event, Input::Touch& touch) {
+    if (event.What == FingerEvent::Kind::Press) {
+        touch = {.Finger = event.Finger,
+                 .Position = event.Position,
+                 .IsDown = true,
+                 .WentDown = true,
+                 .DownPosition = event.Position};
+        return;
+    }
+    touch.Movement = touch.Movement + event.Position - touch.Position;
+    touch.Position = event.Position;
+    if (event.What == FingerEvent::Kind::Move) return;
+    touch.WentUp |= touch.IsDown;
+    touch.IsDown = false;
+}
+
+// If the size of the screen has changed, converts all positions to the new size. Each finger then stays on
+// the same part of the image.
+void FollowScreenSize() {
+    static PixelSize last = Screen::Size();
+    const PixelSize size = Screen::Size();
+    if (size == last) return;
+    const Vec2 scale{static_cast<float>(size.Width) / static_cast<float>(last.Width),
+                     static_cast<float>(size.Height) / static_cast<float>(last.Height)};
+    last = size;
+    const auto convert = [scale](Input::Touch& touch) {
+        for (Vec2* position : {&touch.Position, &touch.DownPosition, &touch.Movement})
+            *position = *position * scale;
+    };
+    std::ranges::for_each(next.Touches, convert);
+    convert(next.Pointer);
+    for (FingerEvent& event : waiting) event.Position = event.Position * scale;
+}
+
+void Report(const FingerEvent& event) {
+    const bool isPress = event.What == FingerEvent::Kind::Press;
+    Input::Touch* touch = Find(event.Finger);
+    // A press also waits for those of other fingers, so that all presses keep their order.
+    bool mustWait =
+        isPress ? !waiting.empty() : std::ranges::count(waiting, event.Finger, &FingerEvent::Finger) > 0;
+    if (isPress && !mustWait && touch && touch->IsDown) {
+        // The end of the finger's last touch was never reported.
+        Cancel(*touch);
+        if (event.Finger == 0) Cancel(next.Pointer);
+    }
+    mustWait |= touch && touch->WentUp;
+    if (mustWait) {
+        waiting.push_back(event);
+        return;
+    }
+    if (isPress && !touch) touch = &next.Touches.emplace_back();
+    if (touch) Apply(event, *touch);
+    if (event.Finger == 0) Apply(event, next.Pointer);
+    next.IsTapped |= isPress;
 }
 
 }  // namespace
@@ -46,20 +110,26 @@ const Input::Pointer& Input::CurrentPointer() { return current.Pointer; }
 const std::string& Input::Typed() { return current.Typed; }
 
 void Input::Press(Vec2 position, int finger) {
-    if (!Find(finger)) next.Touches.push_back({.Finger = finger});
-    Platform::Press(*Find(finger), position);
-    if (finger == 0) Platform::Press(next.Pointer, position);
-    next.IsTapped = true;
+    FollowScreenSize();
+    Report({FingerEvent::Kind::Press, finger, position});
 }
 
 void Input::Move(Vec2 position, int finger) {
-    if (Touch* touch = Find(finger)) touch->Position = position;
-    if (finger == 0) next.Pointer.Position = position;
+    FollowScreenSize();
+    Report({FingerEvent::Kind::Move, finger, position});
 }
 
 void Input::Release(Vec2 position, int finger) {
-    if (Touch* touch = Find(finger)) Platform::Release(*touch, position);
-    if (finger == 0) Platform::Release(next.Pointer, position);
+    FollowScreenSize();
+    Report({FingerEvent::Kind::Release, finger, position});
+}
+
+void Input::CancelTouches() {
+    // Also cancels touches that have ended since the last frame, because some phones report the end of a
+    // touch when they take the screen away from the app.
+    std::ranges::for_each(next.Touches, Cancel);
+    Cancel(next.Pointer);
+    waiting.clear();
 }
 
 void Input::Scroll(float steps) { next.Pointer.Scroll += steps; }
@@ -84,14 +154,20 @@ void Input::ReleaseKey(int key) {
 void Input::ReleaseKeys() { next.Keys.reset(); }
 
 void Input::NextFrame() {
+    FollowScreenSize();
     current = next;
     next.IsTapped = false;
     next.KeysWentDown.reset();
     next.Typed.clear();
     next.Pointer.Scroll = 0;
-    next.Pointer.WentDown = next.Pointer.WentUp = false;
     std::erase_if(next.Touches, [](const Touch& touch) { return !touch.IsDown; });
-    for (Touch& touch : next.Touches) touch.WentDown = touch.WentUp = false;
+    const auto beginFrame = [](Touch& touch) {
+        touch.WentDown = touch.WentUp = touch.IsCancelled = false;
+        touch.Movement = {};
+    };
+    std::ranges::for_each(next.Touches, beginFrame);
+    beginFrame(next.Pointer);
+    for (const FingerEvent& event : std::exchange(waiting, {})) Report(event);
 }
 
 }  // namespace Velmora::Platform

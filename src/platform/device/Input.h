@@ -33,13 +33,22 @@ class Input {
         int Finger = 0;  // a number that identifies the finger until it is lifted
         Vec2 Position;
         bool IsDown = false;
+        // Both can be true: a quick tap begins and ends between two frames. If the finger touches the screen
+        // again in the same frame, the next frame reports that.
         bool WentDown = false, WentUp = false;  // in this frame
+        Vec2 DownPosition;                      // where the finger went down
+        Vec2 Movement;                          // in this frame
+        // Whether the player has not ended the touch, but CancelTouches, or a new touch of the same finger
+        // before the end of this one was reported. WentUp is true as well, but this must not count as a
+        // click.
+        bool IsCancelled = false;
     };
-    // All fingers that are down or were lifted in this frame. The mouse counts as finger 0 while its button
-    // is down.
+    // All fingers that are down or were lifted in this frame. The mouse counts as a finger while its button
+    // is down, usually as finger 0.
     static const std::vector<Touch>& Touches();
 
-    // Finger 0 or the mouse, which the user interface follows. It always has a position.
+    // Finger 0 or the mouse. It always has a position, which also changes while the mouse moves without a
+    // button.
     struct Pointer : Touch {
         float Scroll = 0;  // the steps of the mouse wheel in this frame; up is positive
     };
@@ -52,6 +61,9 @@ class Input {
     static void Press(Vec2 position, int finger = 0);
     static void Move(Vec2 position, int finger = 0);
     static void Release(Vec2 position, int finger = 0);
+    // Ends all touches without a click. App::SetInBackground calls it when the player leaves the app, because
+    // the phone may not report the end of these touches.
+    static void CancelTouches();
     static void Scroll(float steps);
     static void Type(std::string_view text);  // reports typed text
     static void PressKey(int key);            // reports that a key went down
