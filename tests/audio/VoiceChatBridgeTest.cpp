@@ -161,6 +161,18 @@ TEST_F(VoiceChatBridgeTest, MutesPlayersAgainAfterALostConnection) {
     EXPECT_TRUE(joins()->IsMutedLocally);
 }
 
+TEST_F(VoiceChatBridgeTest, CanLogInAgainAfterALogoutDuringTheLogin) {
+    Bridge::Start("server", "domain", "issuer");
+    _chat.IsSlow = true;
+    Bridge::Login("p1", "One");
+    Bridge::Logout();
+    _chat.Answer();
+    EXPECT_EQ(Bridge::State(), Bridge::Ready);
+    Bridge::Login("p1", "One");
+    _chat.Answer();
+    EXPECT_EQ(Bridge::State(), Bridge::LoggedIn);
+}
+
 TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogicOrFailsAfter20Seconds) {
     EnterPartyChannel();
     std::vector<std::pair<std::string, std::string>> answers;

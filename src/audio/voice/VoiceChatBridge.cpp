@@ -57,6 +57,11 @@ struct Session {
         Joining.clear();
         AppliedMutes.clear();
     }
+    // Call this when the client is not logged in any more.
+    void EndLogin() {
+        LeaveChannels();
+        if (IsLoggedIn()) State = VoiceChatBridge::Ready;
+    }
 };
 Session session;
 
@@ -180,8 +185,7 @@ void HandleEvents(VoiceChatClient& client) {
         }
     });
     client.LoggedOut.Add([] {
-        session.LeaveChannels();
-        if (session.IsLoggedIn()) session.State = VoiceChatBridge::Ready;
+        session.EndLogin();
         ++session.Changes;
     });
     client.Recovering.Add([] {
@@ -334,6 +338,8 @@ void VoiceChatBridge::Logout() {
             "logout", [](const VoiceChatDone& done) { Client()->Logout(done); },
             [] {
                 Log::Info("voicechat app: logged out");
+                // The state is LoggedIn if an earlier login has only ended after the call of Logout.
+                if (!Client()->IsLoggedIn()) session.EndLogin();
                 ++session.Changes;
             },
             [] {
