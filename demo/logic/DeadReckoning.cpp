@@ -45,6 +45,9 @@ void DeadReckoning::Add(const GopCarStatus& state) {
         // that arrive fastest decide, and the delays of the others do not matter. The 2% make up for a sender
         // whose clock is slow, and for a connection that has become slower.
         _sentAt = std::min(now, std::lerp(_sentAt + passed, now, 0.02));
+        // The clocks of some senders stand still while their phone is asleep, so all later states seem to be
+        // late. A state that seems to be more than a second late therefore counts as sent now.
+        if (now - _sentAt > 1) _sentAt = now;
     } else {
         _sentAt = now;
         _shown = sent;

@@ -36,7 +36,10 @@ class VoiceChatBridgeTest : public testing::Test {
         Platform::ServicesCore::Current = _services;
         Bridge::Reset();
     }
-    ~VoiceChatBridgeTest() override { Platform::ServicesCore::Current = nullptr; }
+    ~VoiceChatBridgeTest() override {
+        Bridge::Reset();
+        Platform::ServicesCore::Current = nullptr;
+    }
     void EnterPartyChannel() {
         Bridge::Start("server", "domain", "issuer");
         Bridge::Login("p1", "One");
@@ -159,6 +162,69 @@ TEST_F(VoiceChatBridgeTest, MutesPlayersAgainAfterALostConnection) {
     _chat.RecoveryFailed();
     EnterPartyChannel();
     EXPECT_TRUE(joins()->IsMutedLocally);
+}
+
+TEST_F(VoiceChatBridgeTest, DoesNotLetThePartyHearAPhoneCall) {
+    const auto speak = [] { Bridge::MuteInput(false); };
+    const auto muteAll = [] {
+        Bridge::MuteInput(true);
+        Bridge::MuteOutput(true);
+    };
+    const auto logout = [] { Bridge::Logout(); };
+    const auto login = [] { Bridge::Login("p1", "One"); };
+    const auto fail = [this] {
+        const VoiceChatException error("TimeoutException", "no answer");
+        _chat.Errors = {{"input", error}, {"output", error}};
+    };
+    const auto recover = [this] {
+        _chat.Errors.clear();
+        _chat.Recovered();
+    };
+    struct Case {
+        const char* What;
+        std::vector<std::function<void()>> Before, InBackground, AfterReturn;
+        const char* Devices;  // as the player wants them in the end
+    };
+    const char* const speaks = "inMuted False outMuted False";
+    const char* const listens = "inMuted True outMuted False";
+    const char* const hasMutedAll = "inMuted True outMuted True";
+    for (const Case& c : std::initializer_list<Case>{
+             {"the player speaks", {speak}, {}, {}, speaks},
+             {"the player has muted all", {muteAll}, {}, {}, hasMutedAll},
+             {"mutes all in the background", {speak}, {muteAll}, {}, hasMutedAll},
+             {"begins to speak in the background", {}, {speak}, {}, speaks},
+             {"logs in again in the background", {speak}, {logout, login}, {}, listens},
+             {"logs in again after the return", {speak}, {logout}, {login}, listens},
+             {"the connection is lost", {speak}, {[this] { _chat.RecoveryFailed(); }, login}, {}, listens},
+             {"the service cannot mute", {speak, fail}, {recover}, {}, speaks},
+             {"the service cannot restore", {speak}, {fail}, {recover}, speaks}}) {
+        SCOPED_TRACE(c.What);
+        Bridge::Reset();
+        _chat.IsInputMuted = _chat.IsOutputMuted = false;
+        EnterPartyChannel();
+        for (const auto& action : c.Before) action();
+        Platform::App::SetInBackground(true);
+        for (const auto& action : c.InBackground) action();
+        EXPECT_TRUE(!_chat.IsLoggedIn() || (_chat.IsInputMuted && _chat.IsOutputMuted));
+        Platform::App::SetInBackground(false);
+        for (const auto& action : c.AfterReturn) action();
+        EXPECT_EQ(fmt::format("inMuted {} outMuted {}", _chat.IsInputMuted ? "True" : "False",
+                              _chat.IsOutputMuted ? "True" : "False"),
+                  c.Devices);
+        EXPECT_NE(Bridge::Describe().find(c.Devices), std::string::npos) << Bridge::Describe();
+    }
+}
+
+TEST_F(VoiceChatBridgeTest, CanLogInAgainAfterALogoutDuringTheLogin) {
+    Bridge::Start("server", "domain", "issuer");
+    _chat.IsSlow = true;
+    Bridge::Login("p1", "One");
+    Bridge::Logout();
+    _chat.Answer();
+    EXPECT_EQ(Bridge::State(), Bridge::Ready);
+    Bridge::Login("p1", "One");
+    _chat.Answer();
+    EXPECT_EQ(Bridge::State(), Bridge::LoggedIn);
 }
 
 TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogicOrFailsAfter20Seconds) {

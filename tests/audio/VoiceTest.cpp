@@ -422,6 +422,59 @@ TEST_F(VoiceTalkerTest, IsHeardAndRecordedAtAnySampleRateOfTheDevice) {
     Platform::Sound::Output = {};
 }
 
+// A friend says a steady tone. Half a second later something silences him, and half a second after that he is
+// heard again.
+TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
+    Platform::MainThread::Claim();
+    bool isOnline = true;
+    Platform::Ref<VoiceOutput> output;
+    std::shared_ptr<VoiceTalker> talker;
+    struct Change {
+        const char* What;
+        std::function<void(bool isHeard)> Make;
+    };
+    for (const Change& change : std::initializer_list<Change>{
+             {"the network", [&](bool isHeard) { isOnline = isHeard; }},
+             {"the volume of the friend", [&](bool isHeard) { talker->Volume = isHeard ? 0.7f : 0; }},
+             {"the friend is muted", [&](bool isHeard) { talker->Muted = !isHeard; }},
+             {"the friend leaves and returns",
+              [&](bool isHeard) { isHeard ? void(talker = output->Talker(7, true)) : output->Remove(7); }},
+             {"the volume of all", [&](bool isHeard) { output->Volume = isHeard ? 0.7f : 0; }},
+             {"the loudspeaker", [&](bool isHeard) { output->SpeakerOn = isHeard; }}}) {
+        SCOPED_TRACE(change.What);
+        output = VoiceOutput::Create();
+        talker = output->Talker(7, true);
+        Platform::VoiceEncoder encoder(24000, 5);
+        std::vector<float> heard;
+        for (std::uint16_t seq = 0; seq < 75; ++seq) {
+            if (seq == 25 || seq == 50) change.Make(seq == 50);
+            std::array<std::int16_t, VoiceInfo::FrameSamples> tone;
+            for (std::size_t i = 0; i < tone.size(); ++i)
+                tone[i] = static_cast<std::int16_t>(
+                    8000 * std::sin(0.08 * static_cast<double>(seq * tone.size() + i)));
+            std::array<std::uint8_t, VoiceTalker::MaxLen> packet;
+            const auto length = static_cast<int>(encoder.Encode(tone, packet));
+            if (isOnline) talker->Push(seq, 0, 0, packet, 0, length);
+            std::vector<float> block(VoiceInfo::PlayFrame);
+            output->Fill(block, 1);
+            heard.insert(heard.end(), block.begin(), block.end());
+        }
+        const auto loudest = [&heard](std::size_t frame) {
+            return std::ranges::max(
+                std::span(heard).subspan(frame * VoiceInfo::PlayFrame, VoiceInfo::PlayFrame));
+        };
+        EXPECT_GT(loudest(24), 0.1f);
+        EXPECT_EQ(loudest(49), 0);
+        EXPECT_GT(loudest(74), 0.1f);
+        float sharpestBend = 0;
+        for (std::size_t i = 2; i < heard.size(); ++i)
+            sharpestBend = std::max(sharpestBend, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
+        EXPECT_LT(sharpestBend, 0.02f);  // 0.003 in the tone itself
+        output->Close();
+        Frame::Run(0.1);
+    }
+}
+
 TEST_F(VoiceTalkerTest, IsRecordedInAFileThatOtherProgramsCanPlay) {
     Platform::MainThread::Claim();
     const auto output = VoiceOutput::Create();

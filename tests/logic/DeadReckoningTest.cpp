@@ -69,6 +69,12 @@ TEST(DeadReckoning, StaysCloseToTheTruePositionWhateverHappens) {
     for (int tenthsAgo = 12; tenthsAgo > 0; --tenthsAgo)
         for (int copy = 0; copy < 2; ++copy) driver.SendState(tenthsAgo);
     EXPECT_LT(driver.Drive(10), 4) << "after a silence whose states all arrived at its end, and twice";
+    for (const double seconds : {1.5, 30.0, 3600.0}) {
+        Frame::Run(seconds);
+        driver.Drive(10);
+        EXPECT_LT(driver.Drive(10), 1.5f)
+            << "after the sender's phone and its clock have slept " << seconds << " s";
+    }
     driver.Tenth = 95;
     EXPECT_LT(driver.Drive(300), 4) << "while the sender's clock is slow";
 

@@ -41,6 +41,7 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
     std::string ActiveMicrophone = "Microphone";
     std::string Player;  // the id of the player who is logged in; empty if there is none
     std::shared_ptr<Platform::VoiceChatTokens> Tokens;
+    bool IsInputMuted = false, IsOutputMuted = false;
     bool IsSlow = false;  // whether asynchronous operations only end when Answer is called
 
     // Ends all operations that have begun, in their order.
@@ -103,8 +104,14 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
              text(listener), text(forward), text(up), mayPan);
     }
 
-    void MuteInput(bool muted) override { Call("input muted {}", muted); }
-    void MuteOutput(bool muted) override { Call("output muted {}", muted); }
+    void MuteInput(bool muted) override {
+        Call("input muted {}", muted);
+        IsInputMuted = muted;
+    }
+    void MuteOutput(bool muted) override {
+        Call("output muted {}", muted);
+        IsOutputMuted = muted;
+    }
     void SetInputVolume(int volume) override { Call("input volume {}", volume); }
     void SetOutputVolume(int volume) override { Call("output volume {}", volume); }
     std::vector<std::string> InputDevices() const override {

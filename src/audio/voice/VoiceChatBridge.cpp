@@ -28,6 +28,12 @@ constexpr int unknown = INT_MIN;  // marks a setting whose value in the client i
 
 enum class Microphone { NotAsked, Asking, Granted, Denied, DeniedForGood };
 
+// Whether the microphone or the loudspeaker is muted.
+struct DeviceMute {
+    bool IsWanted = false;                 // what the game logic has asked for
+    std::optional<bool> InClient = false;  // no value if this is unknown, for example after an error
+};
+
 // Everything that the bridge remembers.
 struct Session {
     int State = VoiceChatBridge::Idle;
@@ -35,18 +41,19 @@ struct Session {
     int Changes = 0;  // counts changes for VoiceChatBridge::Serial
     ServicesCore::Credentials Credentials;
     bool HandlesEvents = false;             // whether HandleEvents was called
+    int BackgroundHandler = 0;              // the number of the handler of App::BackgroundChanged
     std::set<std::string> Joined, Joining;  // the channels of the player, and those that he is joining
     Microphone Mic = Microphone::NotAsked;
     // The participants that the player does not want to hear, as KeyOf returns them.
     std::set<std::string, std::less<>> Mutes;
     std::shared_ptr<AccessTokenQueue> Tokens = std::make_shared<AccessTokenQueue>();
+    DeviceMute InputMute, OutputMute;
 
     // ---- The settings that the client has now. After an error they are unknown, so that the game logic's
     // next call passes them on again
 
     int TransmitMode = -1;
     std::string TransmitChannel;
-    std::optional<bool> InputMuted = false, OutputMuted = false;
     int InputVolume = unknown, OutputVolume = unknown;
     int VadSensitivity = unknown, VadHangover = 0;
     std::map<std::string, bool> AppliedMutes;  // for each participant (KeyOf), whether he is muted
@@ -56,6 +63,11 @@ struct Session {
         Joined.clear();
         Joining.clear();
         AppliedMutes.clear();
+    }
+    // Call this when the client is not logged in any more.
+    void EndLogin() {
+        LeaveChannels();
+        if (IsLoggedIn()) State = VoiceChatBridge::Ready;
     }
 };
 Session session;
@@ -115,6 +127,28 @@ void RunOperation(const std::string& where, Start start, OnSuccess onSuccess, On
 }
 constexpr auto nothing = [] {};
 
+// ---- The microphone and the loudspeaker
+
+// Mutes a device of the client or makes it audible again, as the game logic has asked for. While the player
+// is in another app, both devices are muted, because the party would hear his phone call, and he the party.
+void ApplyMute(std::string_view where, DeviceMute& device, void (VoiceChatClient::*mute)(bool)) {
+    Try(where, [&] {
+        const auto client = Client();
+        const bool mutes = device.IsWanted || App::IsInBackground;
+        // In the background, the call is repeated, in case a new login or connection has ended the mute.
+        if (!client->IsLoggedIn() || (device.InClient == mutes && !App::IsInBackground)) return;
+        device.InClient.reset();  // if the call throws, the next one tries again
+        (*client.*mute)(mutes);
+        device.InClient = mutes;
+    });
+}
+void ApplyInputMute() { ApplyMute("input mute", session.InputMute, &VoiceChatClient::MuteInput); }
+void ApplyOutputMute() { ApplyMute("output mute", session.OutputMute, &VoiceChatClient::MuteOutput); }
+void ApplyDeviceMutes() {
+    ApplyInputMute();
+    ApplyOutputMute();
+}
+
 // ---- Participants
 
 // Identifies a participant in a channel, in the format of VoiceChatBridge::SetLocalMutes.
@@ -149,6 +183,7 @@ bool IsActive(const std::string& channel) {
 
 void HandleEvents(VoiceChatClient& client) {
     if (std::exchange(session.HandlesEvents, true)) return;
+    session.BackgroundHandler = App::BackgroundChanged.Add([](bool) { ApplyDeviceMutes(); });
     client.ChannelJoined.Add([](const std::string& name) {
         session.Joining.erase(name);
         session.Joined.insert(name);
@@ -180,8 +215,7 @@ void HandleEvents(VoiceChatClient& client) {
         }
     });
     client.LoggedOut.Add([] {
-        session.LeaveChannels();
-        if (session.IsLoggedIn()) session.State = VoiceChatBridge::Ready;
+        session.EndLogin();
         ++session.Changes;
     });
     client.Recovering.Add([] {
@@ -192,6 +226,7 @@ void HandleEvents(VoiceChatClient& client) {
         Log::Info("voicechat app: connection recovered");
         session.AppliedMutes.clear();  // the client may have forgotten them
         ApplyMutes();
+        ApplyDeviceMutes();  // may have failed while the connection was lost
         ++session.Changes;
     });
     client.RecoveryFailed.Add([] {
@@ -283,7 +318,10 @@ const char* TrueOrFalse(bool value) { return value ? "True" : "False"; }
 
 // ---- What the game logic calls
 
-void VoiceChatBridge::Reset() { session = {}; }
+void VoiceChatBridge::Reset() {
+    App::BackgroundChanged.Remove(session.BackgroundHandler);
+    session = {};
+}
 
 std::string VoiceChatBridge::PackageInfo() {
     return fmt::format("{} (app {}, {})",
@@ -313,8 +351,8 @@ void VoiceChatBridge::Login(const std::string& playerName, const std::string& di
             const auto client = Client();
             session.State = client->IsLoggedIn() ? LoggedIn : Ready;
             if (session.IsLoggedIn()) {
-                session.InputMuted.reset();
-                MuteInput(true);
+                session.InputMute = {.IsWanted = true, .InClient = {}};
+                ApplyDeviceMutes();
                 Log::Info("voicechat app: logged in as " + client->PlayerId());
             } else {
                 Log::Warning("voicechat app: login ended without a session");
@@ -334,6 +372,8 @@ void VoiceChatBridge::Logout() {
             "logout", [](const VoiceChatDone& done) { Client()->Logout(done); },
             [] {
                 Log::Info("voicechat app: logged out");
+                // The state is LoggedIn if an earlier login has only ended after the call of Logout.
+                if (!Client()->IsLoggedIn()) session.EndLogin();
                 ++session.Changes;
             },
             [] {
@@ -415,29 +455,30 @@ void VoiceChatBridge::SetLocalMutes(std::string_view lines) {
     if (session.IsLoggedIn()) ApplyMutes();
 }
 
-// Changes a setting of the client by calling set(), unless it has this value already. `current` is the field
-// of the session for the setting. If the call fails, the field becomes `unknownValue`.
-template <class Value, class F>
-static void ChangeSetting(std::string_view where, Value& current, Value value, Value unknownValue, F set) {
+// Changes a volume of the client by calling set(), unless it has this value already. `current` is the field
+// of the session for the volume.
+template <class F> static void ChangeVolume(int& current, int value, F set) {
     if (!session.IsLoggedIn() || current == value) return;
-    current = Try(where, set) ? value : unknownValue;
+    current = Try("volume", set) ? value : unknown;
 }
 
 void VoiceChatBridge::MuteInput(bool muted) {
-    ChangeSetting<std::optional<bool>>("input mute", session.InputMuted, muted, {},
-                                       [muted] { Client()->MuteInput(muted); });
+    if (!session.IsLoggedIn()) return;
+    session.InputMute.IsWanted = muted;
+    ApplyInputMute();
 }
 
 void VoiceChatBridge::MuteOutput(bool muted) {
-    ChangeSetting<std::optional<bool>>("output mute", session.OutputMuted, muted, {},
-                                       [muted] { Client()->MuteOutput(muted); });
+    if (!session.IsLoggedIn()) return;
+    session.OutputMute.IsWanted = muted;
+    ApplyOutputMute();
 }
 
 void VoiceChatBridge::SetVolumes(int input, int output) {
-    ChangeSetting("volume", session.InputVolume, input, unknown,
-                  [input] { Client()->SetInputVolume(std::clamp(input, -50, 50)); });
-    ChangeSetting("volume", session.OutputVolume, output, unknown,
-                  [output] { Client()->SetOutputVolume(std::clamp(output, -50, 50)); });
+    ChangeVolume(session.InputVolume, input,
+                 [input] { Client()->SetInputVolume(std::clamp(input, -50, 50)); });
+    ChangeVolume(session.OutputVolume, output,
+                 [output] { Client()->SetOutputVolume(std::clamp(output, -50, 50)); });
 }
 
 void VoiceChatBridge::SetVad(int hangoverMs, int sensitivity) {
@@ -526,9 +567,9 @@ std::string VoiceChatBridge::Describe() {
         fmt::format("state {} channels [{}] tx {}{} inMuted {} outMuted {} vol {}/{} vad {} mutes {} mic {}",
                     session.State, Channels(), session.TransmitMode,
                     session.TransmitMode == oneChannel ? " " + session.TransmitChannel : "",
-                    TrueOrFalse(session.InputMuted.value_or(false)),
-                    TrueOrFalse(session.OutputMuted.value_or(false)), session.InputVolume,
-                    session.OutputVolume, session.VadSensitivity, session.Mutes.size(), MicPermission());
+                    TrueOrFalse(session.InputMute.IsWanted), TrueOrFalse(session.OutputMute.IsWanted),
+                    session.InputVolume, session.OutputVolume, session.VadSensitivity, session.Mutes.size(),
+                    MicPermission());
     if (session.State > Initializing) {
         try {
             const auto client = Client();

@@ -60,6 +60,8 @@ class VoiceChatBridge {
 
     // ---- Devices. MuteInput, MuteOutput, SetVolumes and SetVad do nothing before the login
 
+    // While the player is in another app (App::IsInBackground), the microphone and the loudspeaker are always
+    // muted. When he returns, these settings apply again.
     static void MuteInput(bool muted);
     static void MuteOutput(bool muted);
     static void SetVolumes(int input, int output);  // from -50 to 50

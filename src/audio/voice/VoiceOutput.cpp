@@ -78,21 +78,32 @@ void VoiceOutput::ReplaceTalkers(TalkerList talkers) {
 
 // ---- The sound thread
 
-std::span<float> VoiceOutput::Mix(std::size_t samples, const TalkerList& talkers, std::int64_t now) {
+std::span<float> VoiceOutput::Mix(std::size_t samples, std::int64_t now) {
     if (_mix.size() < samples) _mix.resize(samples);
     const std::span<float> mix(_mix.data(), samples);
+    if (mix.empty()) return mix;
     std::ranges::fill(mix, 0.0f);
-    for (const auto& talker : talkers)
-        talker->Mix(mix, now, static_cast<double>(VoiceInfo::TicksPerSecond) / VoiceInfo::PlayRate);
+    const auto add = [&](VoiceTalker& talker) {
+        talker.Mix(mix, now, static_cast<double>(VoiceInfo::TicksPerSecond) / VoiceInfo::PlayRate);
+    };
+    const auto talkers = CurrentTalkers();
+    for (const auto& talker : *talkers) add(*talker);
+    if (talkers == _mixedTalkers) return mix;
+    // Mix removed talkers once more while their volume falls to 0. Otherwise, their end would be a click.
+    for (const auto& talker : *_mixedTalkers) {
+        if (std::ranges::find(*talkers, talker) != talkers->end()) continue;
+        talker->Muted = true;
+        add(*talker);
+    }
+    _mixedTalkers = talkers;
     return mix;
 }
 
 // Interpolates between mixed samples. The last mixed sample of a call is needed again in the next one.
-std::span<float> VoiceOutput::MixAtDeviceRate(std::size_t samples, const TalkerList& talkers,
-                                              std::int64_t now) {
+std::span<float> VoiceOutput::MixAtDeviceRate(std::size_t samples, std::int64_t now) {
     const double step = static_cast<double>(VoiceInfo::PlayRate) / _outRate;
     const double end = step * static_cast<double>(samples) + _position;
-    const std::span<const float> mix = Mix(static_cast<std::size_t>(end), talkers, now);
+    const std::span<const float> mix = Mix(static_cast<std::size_t>(end), now);
     const auto sample = [&](std::size_t k) -> double { return k == 0 ? _lastMixed : mix[k - 1]; };
     if (_resampled.size() < samples) _resampled.resize(samples);
     double position = _position;
@@ -111,20 +122,16 @@ void VoiceOutput::Fill(std::span<float> data, int channels) {
     const std::int64_t start = VoiceInfo::Now();
     const auto channelCount = static_cast<std::size_t>(channels);
     const std::size_t samples = data.size() / channelCount;
-    std::shared_ptr<const TalkerList> talkers;
     std::shared_ptr<Queue<Block>> recording;
     {
         const std::scoped_lock lock(_mutex);
-        talkers = _talkers;
         recording = _recording;
     }
-    const std::span<float> block = _outRate == VoiceInfo::PlayRate
-                                       ? Mix(samples, *talkers, start)
-                                       : MixAtDeviceRate(samples, *talkers, start);
-    const float chosenVolume = Volume;
-    const float volume = SpeakerOn && std::isfinite(chosenVolume) ? chosenVolume : 0;
+    const std::span<float> block =
+        _outRate == VoiceInfo::PlayRate ? Mix(samples, start) : MixAtDeviceRate(samples, start);
+    _volume.BeginBlock(SpeakerOn ? Volume.load() : 0, samples);
     for (std::size_t i = 0; i < samples; ++i) {
-        block[i] = std::clamp(volume * block[i], -1.0f, 1.0f);
+        block[i] = std::clamp(_volume.At(i) * block[i], -1.0f, 1.0f);
         std::fill_n(&data[i * channelCount], channelCount, block[i]);
     }
     if (recording) recording->Push(Block(block.begin(), block.end()));

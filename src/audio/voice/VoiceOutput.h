@@ -58,10 +58,11 @@ class VoiceOutput final : public Platform::Component {
 
     // ---- For the sound thread
 
-    // Mixes the next samples of all talkers at VoiceInfo::PlayRate.
-    std::span<float> Mix(std::size_t samples, const TalkerList& talkers, std::int64_t now);
+    // Mixes the next samples of all talkers at VoiceInfo::PlayRate. Talkers who were removed since the last
+    // call fade out.
+    std::span<float> Mix(std::size_t samples, std::int64_t now);
     // Mixes as many samples as the device needs, and converts them to its rate.
-    std::span<float> MixAtDeviceRate(std::size_t samples, const TalkerList& talkers, std::int64_t now);
+    std::span<float> MixAtDeviceRate(std::size_t samples, std::int64_t now);
 
     std::shared_ptr<const TalkerList> CurrentTalkers() const;
     void ReplaceTalkers(TalkerList talkers);  // the caller must have locked the mutex
@@ -81,6 +82,8 @@ class VoiceOutput final : public Platform::Component {
 
     // ---- For the sound thread
 
+    std::shared_ptr<const TalkerList> _mixedTalkers = _talkers;  // those of the last call of Mix
+    GradualVolume _volume;
     Block _mix, _resampled;
     float _lastMixed = 0;  // the last sample that the previous call of MixAtDeviceRate has mixed
     // The position of the device's next sample: the number of mixed samples after _lastMixed.

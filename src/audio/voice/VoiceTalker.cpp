@@ -145,21 +145,30 @@ bool VoiceTalker::Next(std::int64_t playTicks) {
 }
 
 void VoiceTalker::Mix(std::span<float> mix, std::int64_t ticksAtStart, double ticksPerSample) {
-    const float volume = Muted ? 0 : Volume.load();
-    for (std::size_t mixed = 0; mixed < mix.size();) {
-        if (_pcmPlayed >= _pcm.size()) {
+    _volume.BeginBlock(Muted ? 0 : std::max(0.0f, Volume.load()), mix.size());
+    bool plays = true;  // after the first failure of Next, the rest of the block is silent
+    for (std::size_t i = 0; i < mix.size(); ++i) {
+        if (plays && _pcmPlayed == _pcm.size()) {
             const std::int64_t start = VoiceInfo::Now();
-            const bool plays =
-                Next(ticksAtStart + static_cast<std::int64_t>(static_cast<double>(mixed) * ticksPerSample));
+            plays = Next(ticksAtStart + static_cast<std::int64_t>(static_cast<double>(i) * ticksPerSample));
             DecodeTicks += VoiceInfo::Now() - start;
-            if (!plays) return;
+            if (plays != _isHeard) FadeFrom(plays ? -_pcm.front() : _pcm.back());
+            _isHeard = plays;
         }
-        const std::size_t count = std::min(mix.size() - mixed, _pcm.size() - _pcmPlayed);
-        if (volume > 0 && std::isfinite(volume))
-            for (std::size_t i = 0; i < count; ++i) mix[mixed + i] += volume * _pcm[_pcmPlayed + i];
-        _pcmPlayed += count;
-        mixed += count;
+        const float speech = plays ? _pcm[_pcmPlayed++] : 0;
+        mix[i] += _volume.At(i) * (speech + Fade());
+        _fadeLeft = std::max(0, _fadeLeft - 1);
     }
+}
+
+float VoiceTalker::Fade() const {
+    constexpr float step = 1.0f / FadeLength;
+    return _fadeLeft > 0 ? _fadeStart * step * static_cast<float>(_fadeLeft) : 0;
+}
+
+void VoiceTalker::FadeFrom(float difference) {
+    _fadeStart = difference + Fade();
+    _fadeLeft = FadeLength;
 }
 
 }  // namespace Velmora::VoiceCore

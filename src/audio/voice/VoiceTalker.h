@@ -7,6 +7,7 @@
 #include <mutex>
 #include <span>
 
+#include "audio/voice/GradualVolume.h"
 #include "audio/voice/VoiceFrame.h"
 #include "base/Queue.h"
 #include "platform/sound/VoiceCodec.h"
@@ -100,6 +101,17 @@ class VoiceTalker {
     Platform::VoiceDecoder _decoder;
     std::array<float, VoiceInfo::PlayFrame> _pcm{};  // the frame that is playing
     std::size_t _pcmPlayed = VoiceInfo::PlayFrame;   // the number of samples in _pcm that were played
+    GradualVolume _volume;
+
+    // Speech can begin and end in the middle of a wave, which would be heard as a click. Therefore, the
+    // difference between the samples before and after that moment is added to the next samples. It fades
+    // within 10 ms.
+    void FadeFrom(float difference);
+    float Fade() const;  // what to add to the next sample
+    static constexpr int FadeLength = VoiceInfo::PlayRate / 100;
+    float _fadeStart = 0;
+    int _fadeLeft = 0;      // the number of samples until the end of the fade
+    bool _isHeard = false;  // whether the last sample was speech
 
     // ---- Protected by the mutex
 

@@ -140,7 +140,7 @@ void ClientCore::Receive(const std::string& name, const Message& message, const 
     const auto* type = &message->Class();
     if (type == &ClassOf<PcTimeSync_GS>) {
         ServerClockOffset =
-            std::int64_t{static_cast<const PcTimeSync_GS&>(*message).F10} - Clock::Milliseconds();
+            std::int64_t{static_cast<const PcTimeSync_GS&>(*message).F10} - Clock::MillisecondsWithSleep();
         ClockSynced = true;
     }
     if (type == &ClassOf<MobileUdp>) StartRelay(static_cast<const MobileUdp&>(*message));

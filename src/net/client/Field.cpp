@@ -58,7 +58,7 @@ void GameClient::KeepAlive() {
 }
 
 std::uint32_t GameClient::ServerNow() const {
-    return static_cast<std::uint32_t>(Clock::Milliseconds() + _core->ServerClockOffset);
+    return static_cast<std::uint32_t>(Clock::MillisecondsWithSleep() + _core->ServerClockOffset);
 }
 
 void GameClient::SendCarStatus(float x, float y, float z, float yaw, float) {

@@ -109,8 +109,8 @@ class GameClient {
     void SendMoveField(std::uint32_t region, float x, float y, float z);
     // Tells all servers that the client is still there. Call it regularly, for example every 10 seconds.
     void KeepAlive();
-    // The time of the server in milliseconds. It wraps around after 2^32. Until the server has sent its
-    // clock, this is Clock::Milliseconds().
+    // The time of the server in milliseconds. It wraps around after 2^32, and goes on while the phone sleeps.
+    // Until the server has sent its clock, this is Clock::MillisecondsWithSleep().
     std::uint32_t ServerNow() const;
 
     // Sends the state of the player's car to other players: through the relay while the relay replies, or

@@ -4,10 +4,13 @@
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <asio/io_context.hpp>
 #include <asio/ip/udp.hpp>
+#include <atomic>
 #include <cmath>
 #include <map>
 #include <thread>
@@ -36,6 +39,16 @@
 #include "tests/support/Recorded.h"
 #include "tests/support/SilentServer.h"
 #include "tests/support/Soak.h"
+
+static std::atomic<int> secondsAsleep = 0;  // how long the simulated phone has slept so far
+
+// Replaces the function of the C library. Only the clock that counts sleep has advanced while the phone
+// slept.
+extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
+    const long result = syscall(SYS_clock_gettime, clock, time);
+    if (clock == CLOCK_BOOTTIME) time->tv_sec += secondsAsleep;
+    return static_cast<int>(result);
+}
 
 namespace Velmora::Protocol::GameServer {
 namespace {
@@ -172,6 +185,17 @@ TEST_F(GameClientTest, LogsInDrivesAndLeaves) {
     EXPECT_EQ(CountPolled("agent1", "Disconnected from agent1"), 1);
     EXPECT_GT(Client.UdpStates(), 0);
     EXPECT_TRUE(Testing::IsAsRecorded("net/client/Evening.txt", DescribeReceived(start, end)));
+}
+
+TEST_F(GameClientTest, KnowsTheTimeOfTheServerAfterThePhoneHasSlept) {
+    StartServer();
+    ASSERT_EQ(Login(), "");
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    const std::uint32_t before = Client.ServerNow();
+    const std::int64_t start = Clock::Milliseconds();
+    secondsAsleep += 3600;
+    EXPECT_NEAR(Client.ServerNow() - before, 3'600'000, 10'000);
+    EXPECT_LT(Clock::Milliseconds() - start, 10'000) << "Waits must not end because the phone has slept.";
 }
 
 TEST_F(GameClientTest, TellsThePlayerWhyTheServerRefused) {
