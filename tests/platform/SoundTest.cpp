@@ -478,6 +478,14 @@ TEST(SoundFile, StreamsTheSameSamplesThatItDecodesAtOnce) {
     EXPECT_THROW(SoundData::FromMemory({}, Mp3, false), InvalidDataException);
 }
 
+TEST(SoundFile, PlaysTheRestOfADamagedMp3Song) {
+    ByteBuffer file = Testing::SilentMp3(100);
+    for (const std::size_t damage : {0, 20'000}) std::fill_n(file.begin() + damage, 3000, 77);
+    const auto data = SoundData::FromMemory(file, SoundData::Format::Mp3, true);
+    EXPECT_GT(data->Frames, 80 * 1152);
+    EXPECT_GT(ReadSamples(*data->Open(), 200'000).size(), 80u * 1152);
+}
+
 // Otherwise, the music breaks off whenever the disk of a phone is busy for a moment.
 TEST(SoundFile, DecodesASecondInAdvance) {
     const Testing::TempFolder folder;
