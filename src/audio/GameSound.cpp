@@ -383,23 +383,28 @@ std::shared_ptr<GameSound::Loop> GameSound::Begin(const std::string& name, const
 }
 
 Coroutine GameSound::PlayStages(std::shared_ptr<Loop> loop) {
+    // Load all files now, because each one must be ready when the stage before it ends.
+    std::vector<std::pair<std::string, bool>> stages;  // the files, and whether they repeat
     for (const auto& stage : loop->E.Stages) {
         const bool isAfterLoop = stage.Idx >= 0 || stage.Fadeout > 0;
-        if (loop->Ended || isAfterLoop) co_return;
+        if (isAfterLoop) break;
         const auto file = RandomFile(loop->E, stage);
         if (!file) continue;
-        while (loop->Playing() && IsPending(*file)) {
-            StartLoading(*file, false);
+        stages.emplace_back(*file, stage.Loop || stage.Repeat);
+        StartLoading(*file, false);
+    }
+    for (const auto& [file, repeats] : stages) {
+        while (loop->Playing() && IsPending(file)) {
+            StartLoading(file, false);
             co_await NextFrame();
         }
         if (!loop->Playing()) co_return;
-        const Clip clip = _clips[*file];
+        const Clip clip = _clips[file];
         if (!clip) continue;
         loop->Src->Clip = clip;
-        loop->Src->Loops = stage.Loop || stage.Repeat;
-        loop->Src->Play();
-        if (loop->Src->Loops) co_return;
-        while (loop->Playing() && loop->Src->IsPlaying()) co_await NextFrame();
+        loop->Src->Loops = repeats;
+        loop->Src->PlayNext();
+        if (repeats) co_return;
     }
 }
 

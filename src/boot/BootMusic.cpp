@@ -63,7 +63,7 @@ void BootMusic::Begin() {
 
 std::optional<BootMusic::Song> BootMusic::Take(std::string_view rel) {
     if (!playing || playing->_fadeSeconds >= 0 || !EqualsIgnoreCase(rel, Rel)) return std::nullopt;
-    const Song song{playing->_source->Clip, playing->_source->Position()};
+    const Song song{playing->_source->Clip, playing->_source->HandOver()};
     Log::Info(fmt::format("boot music: taken over by the game at {} s", Fixed(song.Seconds, 1)));
     End();
     return song;

@@ -24,6 +24,7 @@ class BootMusic : public Platform::Component {
         double Seconds;  // the position at which playback has to continue
     };
     // Hands the song over to the game: ends this music and returns what the game needs to continue it.
+    // Nobody hears the change if the game immediately calls Play and SetPosition of a SoundSource.
     // Returns nothing if `rel` is the path of another song, or if this music has ended or is fading out.
     static std::optional<Song> Take(std::string_view rel);
     // Stops the music immediately. It does not start again in this process.

@@ -35,6 +35,7 @@ struct Window::Handles {
     std::optional<Speaker> Sound;
 
     ~Handles() {
+        Sound.reset();  // first, because its threads use SDL
         SDL_DelEventWatch(HandleUrgentEvent, nullptr);
         if (Context) SDL_GL_DeleteContext(Context);
         if (Window) SDL_DestroyWindow(Window);
@@ -197,6 +198,8 @@ void Window::HandleEvents() {
                 App::SetInBackground(false);
                 Frame::SkipTime();
                 break;
+            case SDL_AUDIODEVICEADDED:
+            case SDL_AUDIODEVICEREMOVED: _handles->Sound->HandleEvent(event.adevice); break;
             // A phone that is turned by 180 degrees keeps its size, but the notch moves to the other side.
             case SDL_DISPLAYEVENT: UpdateDisplay(); break;
             case SDL_WINDOWEVENT:

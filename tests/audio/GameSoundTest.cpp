@@ -250,8 +250,13 @@ TEST_F(GameSoundTest, PlaysAnEffectInStagesAndFadesItOut) {
     const auto car = SceneObject::Create("car");
     const auto loop = GameSound::Begin("engine", car, 0.5f);
     ASSERT_TRUE(loop);
-    EXPECT_TRUE(RunUntil([&] { return loop->Src->Loops; }));
+    // The next stage is ready before the first one has been heard, and follows without a gap.
+    EXPECT_TRUE(Testing::RunUntil([&] { return loop->Src->Loops; }));
     EXPECT_EQ(loop->Src->Clip->Name, "sound/fx/car/idle.ogg");
+    std::vector<float> samples(48000);
+    Sound::Render(samples);
+    const auto gap = std::ranges::search_n(samples.begin() + 1000, samples.end(), 50, 0.0f);
+    EXPECT_EQ(gap.begin() - samples.begin(), std::ssize(samples));
     EXPECT_EQ(loop->Src->Volume, 0.5f);
     GameSound::End(loop);
     EXPECT_FALSE(loop->Playing());

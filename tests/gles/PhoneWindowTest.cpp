@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <thread>
+#include <vector>
 
 #include "platform/Window.h"
 #include "platform/core/Time.h"
@@ -14,6 +16,8 @@
 #include "platform/device/Host.h"
 #include "platform/device/Input.h"
 #include "platform/scene/SceneObject.h"
+#include "platform/sound/Sound.h"
+#include "standins/files/SoundFiles.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 
@@ -24,18 +28,37 @@ const char* SDL_GetCurrentVideoDriver() { return "phone"; }
 void SDL_GL_SwapWindow(SDL_Window*) { ++shownFrames; }
 void SDL_SetTextInputRect(const SDL_Rect* area) { typingArea = *area; }
 
+// The phone's loudspeaker. Nothing can open it during a call.
+static std::atomic<bool> isInCall = false;
+static std::atomic<SDL_AudioDeviceID> loudspeaker = 0;  // the device that is playing, or 0
+static SDL_AudioSpec speakerFormat;
+SDL_AudioDeviceID SDL_OpenAudioDevice(const char*, int, const SDL_AudioSpec* wanted, SDL_AudioSpec* given,
+                                      int changes) {
+    static SDL_AudioDeviceID last = 1;
+    if (isInCall) {
+        SDL_SetError("in a call");
+        return 0;
+    }
+    speakerFormat = *wanted;
+    if (changes & SDL_AUDIO_ALLOW_FREQUENCY_CHANGE) speakerFormat.freq = 44'100;
+    *given = speakerFormat;
+    return ++last;
+}
+void SDL_PauseAudioDevice(SDL_AudioDeviceID device, int) { loudspeaker = device; }
+void SDL_CloseAudioDevice(SDL_AudioDeviceID) { loudspeaker = 0; }
+
 namespace Velmora::Platform {
 namespace {
 
 // Runs the test in a process of its own, because the app cannot start again after Window::Run.
-template <class F> void InPhoneWindow(F run) {
+template <class F> void InPhoneWindow(F run, const std::vector<std::string>& expectedLog = {}) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1);
     setenv("SDL_AUDIODRIVER", "dummy", 1);
     Testing::InFreshProcess([&] {
         const Testing::CaughtLog log;
         Window window("", {640, 320});
         run(window);
-        EXPECT_EQ(log.Lines(), std::vector<std::string>{});
+        EXPECT_EQ(log.Lines(), expectedLog);
     });
 }
 
@@ -161,6 +184,67 @@ TEST(PhoneWindowTest, TellsTheKeyboardWhichPartOfTheWindowToLeaveFree) {
         EXPECT_EQ(typingArea.w, 50);
         EXPECT_EQ(typingArea.h, 20);
     });
+}
+
+// Hears a tone while the phone takes the loudspeaker away, and gives it back.
+class Ear : public Component {
+  public:
+    void Start() override { RunCoroutine(Listen()); }
+    void Update() override {
+        if (Time::Real() < 30) return;
+        ADD_FAILURE() << "There is no sound.";
+        App::IsQuitting = true;
+    }
+
+  private:
+    Coroutine Listen() {
+        const int rate = isInCall ? 48'000 : 44'100;
+        const auto source = Object()->Add<SoundSource>();
+        source->Clip = SoundClip::FromPackage("tone", Testing::OggTone(0.2));
+        source->Play();
+        if (isInCall) {
+            while (source->IsPlaying()) co_await NextFrame();  // the sound ends although nobody hears it
+            isInCall = false;
+            Push(SDL_APP_WILLENTERBACKGROUND);
+            Push(SDL_APP_DIDENTERFOREGROUND);
+            const double start = Time::Real();
+            while (!loudspeaker) co_await NextFrame();
+            EXPECT_LT(Time::Real() - start, 3);
+        }
+        source->Loops = true;
+        source->Play();
+        for (int device = 0; device < 3; ++device) {
+            while (!loudspeaker) co_await NextFrame();
+            EXPECT_NEAR(HeardPitch(), 440, 5);
+            EXPECT_EQ(Sound::Output.Rate, rate) << "Others rely on the first rate.";
+            SDL_Event event{.type = SDL_AUDIODEVICEREMOVED};
+            event.adevice.which = loudspeaker;
+            SDL_PushEvent(&event);
+            while (loudspeaker == event.adevice.which) co_await NextFrame();
+        }
+        App::IsQuitting = true;
+    }
+
+    static double HeardPitch() {
+        std::vector<float> samples(static_cast<std::size_t>(speakerFormat.freq));  // half a second
+        speakerFormat.callback(speakerFormat.userdata, reinterpret_cast<Uint8*>(samples.data()),
+                               static_cast<int>(samples.size() * sizeof(float)));
+        int waves = 0;
+        for (std::size_t i = 2; i < samples.size(); i += 2) waves += samples[i - 2] < 0 && samples[i] >= 0;
+        return 2 * waves;
+    }
+};
+
+TEST(PhoneWindowTest, FindsALoudspeakerAfterACallAndWhenItIsTakenAway) {
+    for (const bool startsInCall : {false, true}) {
+        isInCall = startsInCall;
+        InPhoneWindow(
+            [](Window& window) {
+                SceneObject::Create("ear")->Add<Ear>();
+                window.Run();
+            },
+            startsInCall ? std::vector<std::string>{"no sound: in a call"} : std::vector<std::string>{});
+    }
 }
 
 }  // namespace

@@ -208,7 +208,10 @@ TEST_F(SoundTest, PlaysEverySampleExactlyOnce) {
     const auto source = Object()->Add<SoundSource>();
     source->Clip = Make<SoundClip>("tone", data);
     source->Loops = true;
+    Listener::SetPaused(true);
     source->Play();
+    Hear(0.01);
+    Listener::SetPaused(false);  // The sound must not lose its start.
     std::size_t position = 0;
     for (const std::size_t frames : {1, 2, 77, 4096, 480}) {
         std::vector<float> heard(2 * frames);
@@ -259,44 +262,104 @@ TEST_F(SoundTest, PlaysBothChannelsAtAnyRateAndVolume) {
     EXPECT_EQ(std::pair(heard[0], heard[1]), std::pair(1.0f, -1.0f));  // as loud as possible
 }
 
-// A jump between two samples is heard as a click.
+// A jump between two samples is heard as a click. Devices ask for few or many samples at a time.
 TEST_F(SoundTest, ChangesNeverCauseClicks) {
-    const auto source = Object()->Add<SoundSource>();
+    Object()->Add<Listener>();
+    const auto source = Object({0, 0, 1})->Add<SoundSource>();
     const auto voice = Object()->Add<SoundSource>();
     const auto fromPeakToPeak = [](double second) { return 0.5 * std::cos(880 * std::numbers::pi * second); };
-    voice->Clip = source->Clip = SoundClip::FromPackage("tone", Testing::OggSound(0.05, fromPeakToPeak));
-    voice->Loops = true;
-    voice->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, 0.3f); });
-    voice->Play();
-    Hear(0.01);
-    float last = 0.3f;
-    const auto greatestStep = [&last](int rounds) {
-        float greatest = 0;
-        for (std::vector<float> samples(960); rounds > 0; --rounds) {
-            Sound::Render(samples);
-            for (std::size_t i = 0; i < samples.size(); i += 2)
-                greatest = std::max(greatest, std::abs(std::exchange(last, samples[i]) - samples[i]));
-        }
-        return greatest;
+    voice->Clip = source->Clip = SoundClip::FromPackage("tone", Testing::OggSound(0.1, fromPeakToPeak));
+    source->IsInSpace = true;
+    const auto fill = [](float level) {
+        return [level](std::span<float> samples, int) { std::ranges::fill(samples, level); };
     };
-    const struct {
-        const char* What;
-        int Rounds;  // how many calls of Render the change takes
-        std::function<void()> Change;
-    } changes[] = {{"begins", 1, [&] { source->Play(); }},
-                   {"is quieter", 1, [&] { source->Volume = 0.3f; }},
-                   {"jumps to another position", 1, [&] { source->SetPosition(0.011); }},
-                   {"pauses", 2, [] { Listener::SetPaused(true); }},
-                   {"continues", 1, [] { Listener::SetPaused(false); }},
-                   {"begins again", 2, [&] { source->Volume = 1, source->Play(); }},
-                   {"stops", 2, [&] { source->Stop(); }},
-                   {"plays to its end", 7, [&] { source->Play(); }},
-                   {"has a filter and stops", 2, [&] { voice->Stop(); }}};
-    for (const auto& [what, rounds, change] : changes) {
-        change();
-        Frame::Run(0.01);
-        EXPECT_LT(greatestStep(rounds), 0.06f) << what;
+    float last = 0;  // the last sample that was heard
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"begins", [&] { source->Play(); }},
+        {"is quieter", [&] { source->Volume = 0.3f; }},
+        {"jumps to another position", [&] { source->SetPosition(0.011); }},
+        {"begins again", [&] { source->Volume = 1, source->Play(); }},
+        {"moves to the other side",
+         [&] {
+             source->Object()->SetPosition({1, 0, 0});
+         }},
+        {"moves far away",
+         [&] {
+             source->Object()->SetPosition({0, 0, 100});
+         }},
+        {"moves back",
+         [&] {
+             source->Object()->SetPosition({0, 0, 1});
+         }},
+        {"pauses", [] { Listener::SetPaused(true); }},
+        {"continues", [] { Listener::SetPaused(false); }},
+        {"stops", [&] { source->Stop(); }},
+        {"begins after a stop", [&] { source->Play(); }},
+        {"plays to its end", [&] { source->Loops = false; }},
+        {"has another filter", [&] { voice->SetFilter(fill(-0.3f)); }},
+        {"has no filter", [&] { voice->SetFilter({}); }},
+        {"has a filter again", [&] { voice->SetFilter(fill(0.3f)); }},
+        {"has a filter and stops", [&] { voice->Stop(); }},
+        {"has a filter and plays to its end", [&] {
+             voice->Play();
+             Hear(0.01);
+             last = 0.3f;
+             voice->Loops = false;
+         }}};
+    for (const std::size_t frames : {4, 480, 1024}) {
+        voice->SetFilter(fill(0.3f));
+        voice->Loops = source->Loops = true;
+        voice->Play();
+        Hear(0.01);
+        last = 0.3f;
+        for (const auto& [what, change] : changes) {
+            change();
+            Frame::Run(0.01);
+            float greatest = 0;
+            for (std::size_t heard = 0; heard < 6000; heard += frames) {
+                std::vector<float> samples(2 * frames);
+                Sound::Render(samples);
+                for (std::size_t i = 0; i < samples.size(); i += 2)
+                    greatest = std::max(greatest, std::abs(std::exchange(last, samples[i]) - samples[i]));
+            }
+            EXPECT_LT(greatest, 0.06f) << what << ", " << frames << " at a time";
+        }
     }
+}
+
+TEST_F(SoundTest, ContinuesASongAsIfNothingHadHappened) {
+    static const auto wave = [](double second) { return 0.5 * std::sin(880 * std::numbers::pi * second); };
+    constexpr double firstPart = 0.2505;  // ends in the middle of a wave
+    const auto source = Object()->Add<SoundSource>();
+    const auto other = Object()->Add<SoundSource>();
+    source->Clip = SoundClip::FromPackage("song", Testing::OggSound(firstPart, wave));
+    source->Play();
+    source->Clip = SoundClip::FromPackage(
+        "rest", Testing::OggSound(0.5, [](double second) { return wave(second + firstPart); }));
+    source->PlayNext();
+    double time = 0;
+    const auto expectWave = [&time](const char* what) {
+        std::vector<float> heard(2 * 4800);
+        Sound::Render(heard);
+        for (std::size_t i = 0; i < heard.size(); i += 2, time += 1 / 48000.0)
+            ASSERT_NEAR(heard[i], wave(time), 0.015) << what << ", at " << time;
+    };
+    expectWave("begins");
+    source->SetPosition(source->Position());
+    expectWave("is set to where it is");
+    expectWave("continues with another clip");
+    // The loudspeaker needs the next samples at the worst moment: while no source is playing.
+    Sound::Output.BufferLength = 480'000;
+    const double position = source->HandOver();
+    EXPECT_NEAR(position, 0.3 - firstPart, 1e-6);
+    const auto speaker =
+        std::async(std::launch::async, [&expectWave] { expectWave("is taken over by another source"); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    other->Clip = source->Clip;
+    other->Play();
+    other->SetPosition(position);
+    speaker.wait();
+    Sound::Output = {};
 }
 
 // The destructor of the decoder may have to wait for the disk, so it must not run on the main thread.
@@ -413,6 +476,14 @@ TEST(SoundFile, StreamsTheSameSamplesThatItDecodesAtOnce) {
     EXPECT_THROW(SoundData::FromMemory(noise, OggVorbis, true), InvalidDataException);
     EXPECT_THROW(SoundData::FromMemory(noise, Mp3, false), InvalidDataException);
     EXPECT_THROW(SoundData::FromMemory({}, Mp3, false), InvalidDataException);
+}
+
+TEST(SoundFile, PlaysTheRestOfADamagedMp3Song) {
+    ByteBuffer file = Testing::SilentMp3(100);
+    for (const std::size_t damage : {0, 20'000}) std::fill_n(file.begin() + damage, 3000, 77);
+    const auto data = SoundData::FromMemory(file, SoundData::Format::Mp3, true);
+    EXPECT_GT(data->Frames, 80 * 1152);
+    EXPECT_GT(ReadSamples(*data->Open(), 200'000).size(), 80u * 1152);
 }
 
 // Otherwise, the music breaks off whenever the disk of a phone is busy for a moment.

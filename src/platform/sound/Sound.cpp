@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cmath>
+#include <condition_variable>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -31,73 +33,129 @@ double SoundClip::Seconds() const { return _data ? static_cast<double>(_data->Fr
 
 // ---- Mixing
 
-// One clip that is playing. A jump between two samples would be heard as a click. Therefore volumes change
-// gradually, and a clip that begins, pauses or ends in the middle of a wave gets a short ramp.
+// What a source plays: a clip, or several without a gap between them. A jump between two samples would be
+// heard as a click. Therefore volumes change gradually, and a clip that begins, pauses or ends in the middle
+// of a wave gets a short ramp.
 struct SoundSource::Voice {
-    Voice(std::shared_ptr<const SoundData> data, float volume, std::int64_t from = 0)
-        : Data(std::move(data)),
-          OwnVolume(volume),
-          Frame(from),
-          _channels(static_cast<std::size_t>(Data->Channels)),
-          _stream(Data->Open()),
-          _block(512 * _channels) {
-        if (from > 0) _stream->Seek(from);
+    using Stereo = std::array<float, 2>;
+    struct OpenClip {
+        explicit OpenClip(std::shared_ptr<const SoundData> data)
+            : Data(std::move(data)), Stream(Data->Open()) {}
+        // Shared, because the clip may be destroyed while it is playing.
+        std::shared_ptr<const SoundData> Data;
+        std::unique_ptr<SoundStream> Stream;
+    };
+
+    Voice(std::shared_ptr<const SoundData> data, float volume) : OwnVolume(volume) {
+        Append(OpenClip(std::move(data)));
+        BeginClip(0);
+    }
+    // Makes a new voice start at this position of its clip, in sample frames. The sound fades in, while the
+    // end of the voice that it replaces fades out. If that one was at the same position, both add up to the
+    // undisturbed sound.
+    void StartAt(double frame) {
+        _frame = static_cast<std::int64_t>(frame);
+        _fraction += frame - std::floor(frame);
+        _clips[0].Stream->Seek(_frame);
+        _fadeIn = FadeLength();
+        _startsInside = true;
     }
 
-    // Shared, because the clip may be destroyed while it is playing.
-    const std::shared_ptr<const SoundData> Data;
     const float OwnVolume;
 
     // The main thread sets these at any time.
     std::atomic<float> Left = 0, Right = 0, Pitch = 1;
-    std::atomic<bool> Loops = false, IgnoresListener = false;
+    std::atomic<bool> Loops = false;  // counts only for the last clip
+    std::atomic<bool> IgnoresListener = false;
     // The main thread reads these.
     std::atomic<bool> HasEnded = false;
-    std::atomic<std::int64_t> Frame;  // the position in the clip, in sample frames
+    std::atomic<double> Seconds = 0;  // the position in the clip that is playing
 
     // While the mixer has this voice, everything below may only be used with Mixer::Mutex locked.
     std::shared_ptr<const SoundSource::Filter> OwnFilter;
 
-    // Adds the next samples of this voice to the mix. `own` is memory for them. If the voice has been
-    // stopped, they fade out.
-    void AddTo(std::span<float> mix, std::vector<float>& own, float listenerVolume, bool fadesOut = false) {
-        own.resize(mix.size());
-        if (fadesOut && OwnFilter)  // the filter must not run any more, so its last samples are held
-            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _lastFiltered[i % 2];
-        else
-            Play(own);
-
-        const float volume = IgnoresListener ? 1 : listenerVolume;
-        const Stereo to = fadesOut ? Stereo{} : Stereo{Left * volume, Right * volume};
-        Stereo now = std::exchange(_volumes, to).value_or(to);
-        const auto frames = static_cast<float>(mix.size() / 2);
-        const Stereo step{(to[0] - now[0]) / frames, (to[1] - now[1]) / frames};
-        for (std::size_t i = 0; i + 1 < mix.size(); i += 2)
-            for (std::size_t side = 0; side < 2; ++side) {
-                mix[i + side] += own[i + side] * now[side];
-                now[side] += step[side];
-            }
+    // Adds a clip that begins right after the last sample of the others.
+    void Append(OpenClip clip) {
+        _block.resize(std::max(_block.size(), BlockLength * static_cast<std::size_t>(clip.Data->Channels)));
+        _clips.push_back(std::move(clip));
+        _isAtEnd = false;
+    }
+    // Returns the clip that is playing and those after it.
+    std::vector<std::shared_ptr<const SoundData>> Rest() const {
+        std::vector<std::shared_ptr<const SoundData>> rest;
+        for (std::size_t i = _current; i < _clips.size(); ++i) rest.push_back(_clips[i].Data);
+        return rest;
     }
 
-  private:
-    using Stereo = std::array<float, 2>;
+    // Whether the voice has not begun yet, or has no volume, so that it can stand still without a click.
+    bool IsSilent() const { return _volumes.value_or(Stereo{}) == Stereo{}; }
+    Stereo Volumes(float listenerVolume) const {
+        const float volume = IgnoresListener ? 1 : listenerVolume;
+        return {Left * volume, Right * volume};
+    }
 
+    // Adds the next samples of this voice to the mix, and changes its volumes to these. `own` is memory for
+    // the samples.
+    void AddTo(std::span<float> mix, std::vector<float>& own, const Stereo& volumes) {
+        own.resize(mix.size());
+        Play(own);
+        Mix(own, mix, volumes);
+    }
+    // Adds the end of this voice to a mix with the length of a fade. If `holds` is true, its last samples are
+    // held, and neither the clip nor the filter goes on.
+    void FadeOut(std::span<float> mix, std::vector<float>& own, bool holds) {
+        own.resize(mix.size());
+        if (holds)
+            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _last[i % 2];
+        else
+            Play(own);
+        _target = {};
+        _glide = FadeLength();
+        Mix(own, mix, {});
+    }
+
+    // The duration of a fade, 10 ms, in sample frames of the loudspeaker.
+    static std::size_t FadeLength() { return static_cast<std::size_t>(Sound::Output.Rate / 100); }
+
+  private:
     // Computes the next samples, with the pitch and the filter, but without the volumes.
     void Play(std::span<float> own) {
-        const double step = std::clamp(Pitch.load(), 0.0f, 16.0f) * Data->Rate / Sound::Output.Rate;
+        const double pitch = std::clamp(Pitch.load(), 0.0f, 16.0f);
         for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
             for (; _fraction >= 1; --_fraction) Advance();
             const auto part = static_cast<float>(_fraction);
             for (std::size_t side = 0; side < 2; ++side)
                 own[i + side] = _before[side] + (_after[side] - _before[side]) * part;
-            _fraction += step;
+            _fraction += pitch * _step;
         }
+        const double next = static_cast<double>(_frame - 2) + _fraction;
+        Seconds = std::max(next, 0.0) / _clips[_current].Data->Rate;
         if (_isAtEnd && !_isOnRamp) HasEnded = true;
-        if (!OwnFilter) return;
-        Scene::CallAndLogErrors("sound filter", [&] { (*OwnFilter)(own, 2); });
-        std::ranges::replace_if(
-            own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
-        std::copy(own.end() - 2, own.end(), _lastFiltered.begin());
+        if (OwnFilter) {
+            Scene::CallAndLogErrors("sound filter", [&] { (*OwnFilter)(own, 2); });
+            std::ranges::replace_if(
+                own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
+        }
+        const auto length = static_cast<float>(FadeLength());
+        for (std::size_t i = 0; i + 1 < own.size() && _fadeIn > 0; i += 2, --_fadeIn)
+            for (std::size_t side = 0; side < 2; ++side)
+                own[i + side] *= 1 - static_cast<float>(_fadeIn) / length;
+        std::copy(own.end() - 2, own.end(), _last.begin());
+    }
+
+    // Adds samples to the mix. Their volumes change to `target` step by step. Only a clip that begins has its
+    // volume at once, because its first moment may be the loudest.
+    void Mix(std::span<const float> own, std::span<float> mix, const Stereo& target) {
+        if (!_volumes) _volumes = _target = target;
+        if (std::exchange(_target, target) != target) _glide = std::max(FadeLength(), mix.size() / 2);
+        Stereo& now = *_volumes;
+        std::size_t i = 0;
+        for (; i < mix.size() && _glide > 0; i += 2, --_glide)
+            for (std::size_t side = 0; side < 2; ++side) {
+                mix[i + side] += own[i + side] * now[side];
+                now[side] += (target[side] - now[side]) / static_cast<float>(_glide);
+            }
+        for (; i < mix.size(); ++i) mix[i] += own[i] * now[i % 2];
     }
 
     // Goes to the next sample frame of the clip. There is silence after the end, and while the disk has not
@@ -106,7 +164,8 @@ struct SoundSource::Voice {
     void Advance() {
         constexpr float largestStep = 1.0f / 256;
         if (!_isOnRamp) {
-            const bool hadSound = _blockLength > 0;
+            // A sound that starts in the middle of its clip fades in, so it needs no ramp.
+            const bool hadSound = std::exchange(_startsInside, false) || _blockLength > 0;
             if (_blockPosition == _blockLength && !_isAtEnd) Read();
             _isOnRamp = hadSound != (_blockLength > 0);
             _next = {};
@@ -114,7 +173,7 @@ struct SoundSource::Voice {
                 const std::int16_t* frame = &_block[_blockPosition++ * _channels];
                 _next = {static_cast<float>(frame[0]) / 32768,
                          static_cast<float>(frame[_channels > 1]) / 32768};
-                Frame.store(Frame.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
+                ++_frame;
             }
         }
         _before = std::exchange(_after, _next);
@@ -124,34 +183,59 @@ struct SoundSource::Voice {
         _isOnRamp = _after != _next;
     }
 
-    // Reads the next block of the clip. It is empty if there is none at the moment.
-    void Read() {
-        auto read = _stream->Read(_block);
-        if (read == 0u && Loops) {
-            _stream->Seek(0);
-            Frame = 0;
-            read = _stream->Read(_block);
-        }
-        _isAtEnd = read == 0u;
-        _blockPosition = 0;
-        _blockLength = read.value_or(0);
+    void BeginClip(std::size_t index) {
+        const SoundData& data = *_clips[index].Data;
+        _current = index;
+        _frame = 0;
+        _channels = static_cast<std::size_t>(data.Channels);
+        _step = static_cast<double>(data.Rate) / Sound::Output.Rate;
     }
 
-    const std::size_t _channels;
-    const std::unique_ptr<SoundStream> _stream;
-    std::vector<std::int16_t> _block;
+    // Reads the next block. At the end of a clip, goes to the next one, or repeats the last one. The block is
+    // empty if there is nothing more, or if the disk has not delivered it yet.
+    void Read() {
+        const auto read = [this] {
+            return _clips[_current].Stream->Read(std::span(_block).first(BlockLength * _channels));
+        };
+        auto length = read();
+        while (length == 0u && _current + 1 < _clips.size()) {
+            BeginClip(_current + 1);
+            length = read();
+        }
+        if (length == 0u && Loops) {
+            _clips[_current].Stream->Seek(0);
+            _frame = 0;
+            length = read();
+        }
+        _isAtEnd = length == 0u;
+        _blockPosition = 0;
+        _blockLength = length.value_or(0);
+    }
+
+    static constexpr std::size_t BlockLength = 512;  // in sample frames
+
+    std::vector<OpenClip> _clips;
+    std::size_t _current = 0;  // the index of the clip that is playing
+    std::size_t _channels = 1;
+    std::vector<std::int16_t> _block;                  // the samples that were read last
     std::size_t _blockPosition = 0, _blockLength = 0;  // in sample frames
+    std::int64_t _frame = 0;  // the next sample frame of the clip to take from the block
     bool _isAtEnd = false;
     // Samples are interpolated between two sample frames of the clip. _fraction is the position between them.
     // Whenever it reaches 1, the next sample frame has to be read first; the initial value makes Play read
     // both.
     Stereo _before{}, _after{};
     double _fraction = 2;
+    double _step = 1;  // how many sample frames of the clip the loudspeaker plays in one of its own
     bool _isOnRamp = false;
     Stereo _next{};  // the samples at which the ramp between sound and silence ends
+    bool _startsInside = false;
+    std::size_t _fadeIn = 0;  // the rest of the fade at the start, in sample frames
 
-    std::optional<Stereo> _volumes;  // the volumes at the end of the last call of AddTo
-    Stereo _lastFiltered{};          // the last sample frame that the filter has returned
+    std::optional<Stereo> _volumes;  // the present volumes; no value before the start
+    Stereo _target{};                // the volumes that these change to
+    std::size_t _glide = 0;          // the rest of this change, in sample frames
+    Stereo _last{};                  // the last sample frame that Play has returned
 };
 
 struct SoundSource::Mixer {
@@ -165,52 +249,68 @@ struct SoundSource::Mixer {
     // Protects the fields below and the voices. No filter is running while another thread has locked it.
     std::mutex Mutex;
     std::vector<std::shared_ptr<Voice>> Voices;
-    std::vector<float> Own;     // memory for Voice::AddTo
-    std::vector<float> Fading;  // the fading ends of stopped voices, which Render has not mixed yet
-    float Gain = 1;             // the volume at the end of the last call of Render; 0 in a pause
+    std::vector<float> Own;      // memory for Voice::AddTo
+    std::vector<float> Fading;   // the fading ends of stopped voices, which Render has not mixed yet
+    bool IsHandingOver = false;  // whether another source is about to continue the clip of a stopped one
+    std::condition_variable HandedOver;
 
     std::atomic<float> Volume = 1;
     std::atomic<bool> IsPaused = false;
     std::vector<Listener*> Listeners;  // the enabled listeners; main thread only
 
-    void Add(const std::shared_ptr<Voice>& voice) {
-        const std::scoped_lock lock(Mutex);
-        Voices.push_back(voice);
-    }
-    void Remove(std::shared_ptr<Voice>& voice) {
-        if (!voice) return;
+    // Stops a voice and starts another one, both from the next call of Render on. Each of them may be null.
+    void Replace(std::shared_ptr<Voice> old, const std::shared_ptr<Voice>& next) {
         {
             const std::scoped_lock lock(Mutex);
-            std::erase(Voices, voice);
-            // In a pause there is no fading end, because it would be heard after the pause.
-            if (!voice->HasEnded && Gain > 0) {
-                Fading.resize(static_cast<std::size_t>(Sound::Output.Rate / 100 * 2));
-                voice->AddTo(Fading, Own, Volume, true);
-            }
+            if (old && !old->HasEnded) FadeOut(*old, old->OwnFilter != nullptr);
+            std::erase(Voices, old);
+            if (next) Voices.push_back(next);
         }
-        voice->OwnFilter = nullptr;  // the filter's captures may have to be destroyed on the main thread
+        if (!old) return;
+        old->OwnFilter = nullptr;  // the filter's captures may have to be destroyed on the main thread
         // Destroys the voice on a worker thread, because the destructor of its decoder may have to wait for
         // the disk.
-        WorkerPool::Shared().Run([gone = std::move(voice)]() mutable { gone.reset(); });
+        WorkerPool::Shared().Run([gone = std::move(old)]() mutable { gone.reset(); });
+    }
+    void Remove(std::shared_ptr<Voice>& voice) { Replace(std::exchange(voice, nullptr), nullptr); }
+
+    void SetHandingOver(bool isHandingOver) {
+        const std::scoped_lock lock(Mutex);
+        IsHandingOver = isHandingOver;
+        HandedOver.notify_one();
+    }
+
+    // The caller must have locked the mutex. A voice that is silent, for example in a pause, has no end that
+    // could be heard.
+    void FadeOut(Voice& voice, bool holds) {
+        if (voice.IsSilent()) return;
+        Fading.resize(2 * Voice::FadeLength());
+        voice.FadeOut(Fading, Own, holds);
     }
 };
 
 void Sound::Render(std::span<float> samples) {
     auto& mixer = SoundSource::Mixer::Get();
     std::ranges::fill(samples, 0.0f);
-    const std::scoped_lock lock(mixer.Mutex);
-    const float from = mixer.Gain;
-    const float to = mixer.IsPaused || App::IsInBackground ? 0 : 1;
-    mixer.Gain = to;
-    if (samples.empty() || (from == 0 && to == 0)) return;
-    // The main thread removes the voices that have ended (UpdateVoices).
-    for (const auto& voice : mixer.Voices)
-        if (!voice->HasEnded) voice->AddTo(samples, mixer.Own, mixer.Volume);
+    if (samples.empty()) return;
+    std::unique_lock lock(mixer.Mutex);
+    // Waits for half the duration of a buffer at most, so that the loudspeaker always has something to play.
+    if (mixer.IsHandingOver)
+        mixer.HandedOver.wait_for(
+            lock, std::chrono::duration<double>(0.5 * Sound::Output.BufferLength / Sound::Output.Rate),
+            [&mixer] { return !mixer.IsHandingOver; });
+    mixer.IsHandingOver = false;
     const auto faded = std::ranges::transform(mixer.Fading, samples, samples.begin(), std::plus()).in1;
     mixer.Fading.erase(mixer.Fading.begin(), faded);
-    const float step = (to - from) / static_cast<float>(samples.size());
-    for (std::size_t i = 0; i < samples.size(); ++i)
-        samples[i] = std::clamp(samples[i], -1.0f, 1.0f) * (from + step * static_cast<float>(i));
+    const bool isPaused = mixer.IsPaused || App::IsInBackground;
+    for (const auto& voice : mixer.Voices) {
+        // The main thread removes the voices that have ended (UpdateVoices).
+        if (voice->HasEnded || (isPaused && voice->IsSilent())) continue;
+        voice->AddTo(samples, mixer.Own,
+                     isPaused ? SoundSource::Voice::Stereo{} : voice->Volumes(mixer.Volume));
+        if (voice->HasEnded && voice->OwnFilter) mixer.FadeOut(*voice, true);
+    }
+    for (float& sample : samples) sample = std::clamp(sample, -1.0f, 1.0f);
 }
 
 // ---- Sources
@@ -225,37 +325,67 @@ SoundSource::SoundSource(const SoundSource& other)
       IgnoresListener(other.IgnoresListener) {}
 
 void SoundSource::Play() {
-    Stop();
-    if (IsOn() && Clip) StartVoice(Clip->Data(), 0);
+    if (IsOn() && Clip)
+        StartVoice(std::make_shared<Voice>(Clip->Data(), 1.0f));
+    else
+        Stop();
 }
 
-void SoundSource::StartVoice(std::shared_ptr<const SoundData> data, std::int64_t frame) {
-    _voice = std::make_shared<Voice>(std::move(data), 1.0f, frame);
-    _voice->OwnFilter = _filter;
+void SoundSource::PlayNext() {
+    if (!IsPlaying() || !Clip) return Play();
+    Voice::OpenClip next(Clip->Data());  // before the lock, because the sound thread must not wait for it
+    bool hasEnded = false;               // in the meantime
+    {
+        const std::scoped_lock lock(Mixer::Get().Mutex);
+        hasEnded = _voice->HasEnded;
+        if (!hasEnded) _voice->Append(std::move(next));
+    }
+    if (hasEnded) return Play();
     UpdateVoices();
-    Mixer::Get().Add(_voice);
+}
+
+void SoundSource::StartVoice(std::shared_ptr<Voice> voice) {
+    voice->OwnFilter = _filter;
+    auto old = std::exchange(_voice, std::move(voice));
+    UpdateVoices();
+    Mixer::Get().Replace(std::move(old), _voice);
 }
 
 void SoundSource::Stop() { Mixer::Get().Remove(_voice); }
 
 bool SoundSource::IsPlaying() const { return _voice && !_voice->HasEnded; }
 
-double SoundSource::Position() const {
-    return IsPlaying() ? static_cast<double>(_voice->Frame) / _voice->Data->Rate : 0;
-}
+double SoundSource::Position() const { return IsPlaying() ? _voice->Seconds.load() : 0; }
 
 void SoundSource::SetPosition(double seconds) {
     if (!IsPlaying() || !std::isfinite(seconds)) return;
-    const auto data = _voice->Data;
-    Stop();  // fades out at the old position
-    StartVoice(data, std::llround(std::clamp(seconds * data->Rate, 0.0, static_cast<double>(data->Frames))));
+    std::vector<std::shared_ptr<const SoundData>> clips;
+    {
+        const std::scoped_lock lock(Mixer::Get().Mutex);
+        clips = _voice->Rest();
+    }
+    const SoundData& now = *clips[0];
+    const double frame = std::clamp(seconds * now.Rate, 0.0, static_cast<double>(now.Frames));
+    auto voice = std::make_shared<Voice>(clips[0], 1.0f);
+    if (frame > 0) voice->StartAt(frame);
+    for (std::size_t i = 1; i < clips.size(); ++i) voice->Append(Voice::OpenClip(clips[i]));
+    StartVoice(std::move(voice));
+    Mixer::Get().SetHandingOver(false);
+}
+
+double SoundSource::HandOver() {
+    auto& mixer = Mixer::Get();
+    mixer.SetHandingOver(true);  // from now on, the position does not change
+    const double position = Position();
+    Stop();
+    return position;
 }
 
 void SoundSource::PlayOnce(const Asset<SoundClip>& clip, float volume) {
     if (!IsOn() || !clip) return;
     _onceVoices.push_back(std::make_shared<Voice>(clip->Data(), volume));
     UpdateVoices();
-    Mixer::Get().Add(_onceVoices.back());
+    Mixer::Get().Replace(nullptr, _onceVoices.back());
 }
 
 void SoundSource::PlayOnceAt(const Vec3& position, const Asset<SoundClip>& clip, float volume) {
@@ -272,8 +402,11 @@ void SoundSource::PlayOnceAt(const Vec3& position, const Asset<SoundClip>& clip,
 void SoundSource::SetFilter(Filter filter) {
     _filter = filter ? std::make_shared<const Filter>(std::move(filter)) : nullptr;
     auto filterToRelease = _filter;  // after the swap it is the old filter, which is released after the mutex
-    const std::scoped_lock lock(Mixer::Get().Mutex);
-    if (_voice) _voice->OwnFilter.swap(filterToRelease);
+    auto& mixer = Mixer::Get();
+    const std::scoped_lock lock(mixer.Mutex);
+    if (!_voice) return;
+    if (!_voice->HasEnded) mixer.FadeOut(*_voice, true);
+    _voice->OwnFilter.swap(filterToRelease);
 }
 
 void SoundSource::OnDisabled() {

@@ -37,7 +37,7 @@ class SoundClip : public AssetThing {
 
 // Plays clips. All of them stop when the component is disabled or its object becomes inactive; call Play()
 // again after that. Changes of the fields are heard from this frame on, but a new Clip only after the next
-// Play().
+// Play() or PlayNext().
 class SoundSource final : public Component {
   public:
     Asset<SoundClip> Clip;
@@ -51,12 +51,19 @@ class SoundSource final : public Component {
     SoundSource(const SoundSource& other);
 
     void Play();  // starts at the beginning of the clip
+    // Lets the clip that is playing end, and continues with Clip without a gap. If none is playing, starts
+    // immediately. Several clips can wait for their turn. Loops then counts only for the last one.
+    void PlayNext();
     void Stop();
     bool IsPlaying() const;
     // The position in the clip that is playing, in seconds. If none is playing, it is 0 and cannot be
     // changed.
     double Position() const;
     void SetPosition(double seconds);
+    // Stops, and returns the position, where another source can continue the clip with Play and SetPosition.
+    // If it does that immediately, nobody hears the change, because the sound thread waits a few milliseconds
+    // for it.
+    double HandOver();
 
     // Plays a clip in addition to Clip. Stop, IsPlaying and Position ignore it.
     void PlayOnce(const Asset<SoundClip>& clip, float volume = 1);
@@ -78,8 +85,7 @@ class SoundSource final : public Component {
     struct Mixer;
     friend class Sound;
     friend class Listener;
-    // Plays a sound from this sample frame on.
-    void StartVoice(std::shared_ptr<const SoundData> data, std::int64_t frame);
+    void StartVoice(std::shared_ptr<Voice> voice);  // replaces the one that is playing
     void UpdateVoices();  // hands volume, pitch and so on to the mixer, and removes voices that have ended
 
     std::shared_ptr<Voice> _voice;                    // plays Clip

@@ -88,6 +88,8 @@ class Mp3Stream final : public SoundStream {
     explicit Mp3Stream(SourceFile file) : _file(std::move(file)), _decoder(mpg123_new(nullptr, nullptr)) {
         if (!_decoder) throw OutOfMemoryException("no MP3 decoder");
         mpg123_param(Decoder(), MPG123_ADD_FLAGS, MPG123_QUIET, 0);
+        // Otherwise, a song would end at any damage of more than 1,024 bytes.
+        mpg123_param(Decoder(), MPG123_RESYNC_LIMIT, -1, 0);
         mpg123_replace_reader_handle(
             Decoder(),
             [](void* from, void* into, std::size_t count) -> ssize_t {

@@ -2,44 +2,138 @@
 
 #include <SDL.h>
 
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <vector>
+
 #include "base/Log.h"
+#include "base/WorkerPool.h"
+#include "platform/device/App.h"
 #include "platform/sound/Sound.h"
 
 namespace Velmora::Platform {
 
-namespace {
+// Mixes the sounds at the speed of a device, but plays them nowhere.
+static void MixUnheard(const std::stop_token& stop) {
+    using Clock = std::chrono::steady_clock;
+    std::vector<float> samples(2 * static_cast<std::size_t>(Sound::Output.BufferLength));
+    const auto duration = std::chrono::duration_cast<Clock::duration>(
+        std::chrono::duration<double>(static_cast<double>(Sound::Output.BufferLength) / Sound::Output.Rate));
+    auto next = Clock::now();
+    const auto timeLeft = [&next] {
+        return std::chrono::duration_cast<std::chrono::milliseconds>(next - Clock::now());
+    };
+    while (SleepUnlessStopped(stop, timeLeft())) {
+        Sound::Render(samples);
+        next = std::max(next + duration, Clock::now());
+    }
+}
 
-std::uint32_t Open() {
+Speaker::Speaker() {
+    const auto device = Open(true);
+    if (!device) Log::Warning(std::string("no sound: ") + SDL_GetError());
+    PlayOn(device);
+    _returnHandler = App::BackgroundChanged.Add([this](bool isInBackground) {
+        if (isInBackground) return;
+        const std::scoped_lock lock(_mutex);
+        _mustTry = true;
+        _changed.notify_one();
+    });
+    _replacing = StartThread("Speaker", [this](const std::stop_token& stop) { ReplaceDevices(stop); });
+}
+
+Speaker::~Speaker() {
+    App::BackgroundChanged.Remove(_returnHandler);
+    _replacing = {};
+    _unheard = {};
+    if (_device) SDL_CloseAudioDevice(_device);
+    if (_hasSdl) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
+std::uint32_t Speaker::Open(bool isFirst) {
+    _hasSdl = _hasSdl || SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+    if (!_hasSdl) return 0;
     SDL_AudioSpec wanted{};
     wanted.freq = Sound::Output.Rate;
     wanted.format = AUDIO_F32SYS;
     wanted.channels = 2;
     wanted.samples = static_cast<Uint16>(Sound::Output.BufferLength);
-    wanted.callback = [](void*, Uint8* bytes, int count) {
-        Sound::Render({reinterpret_cast<float*>(bytes), static_cast<std::size_t>(count) / sizeof(float)});
+    wanted.userdata = this;
+    wanted.callback = [](void* speaker, Uint8* bytes, int count) {
+        const std::span samples(reinterpret_cast<float*>(bytes),
+                                static_cast<std::size_t>(count) / sizeof(float));
+        Sound::Render(samples);
+        if (!static_cast<Speaker*>(speaker)->_isNew.exchange(false)) return;
+        // A device that begins in the middle of a song would click.
+        for (std::size_t i = 0; i < samples.size(); ++i)
+            samples[i] *= static_cast<float>(i) / static_cast<float>(samples.size());
     };
+    // The first device chooses the format. After that, sounds rely on it, so SDL converts it for later
+    // devices.
     SDL_AudioSpec given{};
-    const auto device = SDL_OpenAudioDevice(
-        nullptr, 0, &wanted, &given, SDL_AUDIO_ALLOW_FREQUENCY_CHANGE | SDL_AUDIO_ALLOW_SAMPLES_CHANGE);
-    if (device) Sound::Output = {given.freq, given.samples, 2};
+    const auto device =
+        SDL_OpenAudioDevice(nullptr, 0, &wanted, &given,
+                            isFirst ? SDL_AUDIO_ALLOW_FREQUENCY_CHANGE | SDL_AUDIO_ALLOW_SAMPLES_CHANGE : 0);
+    if (device && isFirst) Sound::Output = {given.freq, given.samples, 2};
     return device;
 }
 
-}  // namespace
-
-Speaker::Speaker() {
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) _device = Open();
-    if (!_device) {
-        Log::Warning(std::string("no sound: ") + SDL_GetError());
-        SDL_AudioQuit();
-        if (SDL_AudioInit("dummy") == 0) _device = Open();
+void Speaker::PlayOn(std::uint32_t device) {
+    _device = device;
+    if (!device) {
+        _unheard = StartThread("Unheard sound", MixUnheard);
+        return;
     }
-    SDL_PauseAudioDevice(_device, 0);
+    _unheard = {};
+    _isNew = true;
+    SDL_PauseAudioDevice(device, 0);
 }
 
-Speaker::~Speaker() {
-    SDL_CloseAudioDevice(_device);
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+void Speaker::HandleEvent(const SDL_AudioDeviceEvent& event) {
+    if (event.iscapture) return;
+    // SDL reports the number 0 if the device was not opened by its name. Ours was not, so it may be this one.
+    const std::uint32_t ours = _device;
+    const bool mayBeOurs = !ours || event.which == ours || event.which == 0;
+    const std::scoped_lock lock(_mutex);
+    if (event.type == SDL_AUDIODEVICEADDED)
+        _mustTry = true;
+    else if (mayBeOurs)
+        _isLost = true;
+    _changed.notify_one();
+}
+
+void Speaker::ReplaceDevices(const std::stop_token& stop) {
+    constexpr std::chrono::seconds shortestPause(4);
+    auto pause = shortestPause;
+    const auto hasReason = [this] { return _isLost || (!_device && _mustTry); };
+    for (;;) {
+        std::unique_lock lock(_mutex);
+        const bool wasAsked =
+            _device ? _changed.wait(lock, stop, hasReason) : _changed.wait_for(lock, stop, pause, hasReason);
+        lock.unlock();
+        if (stop.stop_requested()) return;
+        if (!wasAsked) pause *= 2;
+        // Without any device, each attempt would only print errors on the terminal.
+        if (!wasAsked && _hasSdl && SDL_GetNumAudioDevices(0) == 0) continue;
+
+        const bool hadDevice = _device != 0;
+        if (hadDevice) {
+            SDL_CloseAudioDevice(_device);
+            PlayOn(0);
+        }
+        // Wait a moment, because several events may report the same change.
+        if (!SleepUnlessStopped(stop, std::chrono::milliseconds(100))) return;
+        lock.lock();
+        _isLost = _mustTry = false;
+        lock.unlock();
+        if (const auto device = Open(false)) {
+            PlayOn(device);
+            pause = shortestPause;
+        } else if (hadDevice) {
+            Log::Warning(std::string("no sound: ") + SDL_GetError());
+        }
+    }
 }
 
 }  // namespace Velmora::Platform

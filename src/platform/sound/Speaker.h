@@ -1,21 +1,48 @@
-// Plays the mix of all sounds (Sound::Render) on the device's loudspeaker, as long as this object exists. If
-// there is no loudspeaker, the sounds are still mixed at the same speed, because the game waits for the end
-// of some of them.
+// Plays the mix of all sounds (Sound::Render) on the device's loudspeaker, as long as this object exists. A
+// phone can take the loudspeaker away at any time, for example for a call. While there is none, the sounds
+// are still mixed at the same speed, because the game waits for the end of some of them.
 #pragma once
 
+#include <atomic>
+#include <condition_variable>
 #include <cstdint>
+#include <mutex>
+#include <thread>
+
+struct SDL_AudioDeviceEvent;
 
 namespace Velmora::Platform {
 
 class Speaker {
   public:
+    // Opens the loudspeaker. If that fails, tries again later, on another thread: when the player returns to
+    // the app, when a device is connected, and after pauses that get longer and longer.
     Speaker();
     ~Speaker();
     Speaker(const Speaker&) = delete;
     Speaker& operator=(const Speaker&) = delete;
 
+    // Replaces the loudspeaker if it was taken away, and looks for one if a device was connected. Returns
+    // immediately. The window calls this function for SDL's events.
+    void HandleEvent(const SDL_AudioDeviceEvent& event);
+
   private:
-    std::uint32_t _device = 0;
+    std::uint32_t Open(bool isFirst);  // returns SDL's number of the device, or 0 if none can be opened
+    void PlayOn(std::uint32_t device);
+    void ReplaceDevices(const std::stop_token& stop);  // runs on _replacing
+
+    std::atomic<std::uint32_t> _device = 0;  // SDL's number, or 0 if there is none
+    std::atomic<bool> _isNew = false;        // the device has not played anything yet
+    bool _hasSdl = false;                    // whether SDL's sound system has been started
+
+    std::mutex _mutex;      // protects the next two fields
+    bool _isLost = false;   // the device was taken away
+    bool _mustTry = false;  // there may be a device again
+    std::condition_variable_any _changed;
+
+    int _returnHandler = 0;
+    std::jthread _unheard;    // mixes the sounds while there is no device
+    std::jthread _replacing;  // must be the last field, because the thread uses all others
 };
 
 }  // namespace Velmora::Platform
