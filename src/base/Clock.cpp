@@ -20,25 +20,15 @@ static nanoseconds TimeWithSleep() {
     return seconds(time.tv_sec) + nanoseconds(time.tv_nsec);
 }
 
-// The moment at which the process first used any of the functions below.
-struct Start {
-    const steady_clock::time_point Time = steady_clock::now();
-    const nanoseconds WithSleep = TimeWithSleep();
-};
-static const Start& GetStart() {
-    static const Start start;
-    return start;
-}
-
 std::int64_t Clock::Nanoseconds() {
-    const auto start = GetStart().Time;
-    return nanoseconds(steady_clock::now() - start).count();
+    static const auto start = steady_clock::now();
+    return duration_cast<nanoseconds>(steady_clock::now() - start).count();
 }
 
 std::int64_t Clock::Milliseconds() { return Nanoseconds() / 1'000'000; }
 
 std::int64_t Clock::MillisecondsWithSleep() {
-    const auto start = GetStart().WithSleep;
+    static const nanoseconds start = TimeWithSleep();
     return duration_cast<milliseconds>(TimeWithSleep() - start).count();
 }
 

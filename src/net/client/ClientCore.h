@@ -133,8 +133,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     VersionedValue<std::vector<CharacterInfo>> Characters;
     VersionedValue<std::shared_ptr<const PrSelectCharacter>> Selected;
 
-    std::atomic<std::int64_t> ServerClockOffset =
-        0;  // the server's time minus Clock::MillisecondsWithSleep()
+    // The server's time minus Clock::MillisecondsWithSleep().
+    std::atomic<std::int64_t> ServerClockOffset = 0;
     std::atomic<bool> ClockSynced = false;
     std::atomic<std::int32_t> UdpSlotPort = 0;
 
