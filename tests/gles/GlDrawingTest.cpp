@@ -219,6 +219,64 @@ TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
     }
 }
 
+// The graphics level decides whether the main camera draws into bytes, which limit colours to 0 to 1, or into
+// half floats.
+TEST_F(GlDrawingTest, DrawsEffectsWithTheSameColoursIntoBytesAndHalfFloats) {
+    struct Same : PostEffect {
+        void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
+            Drawing::Current().Copy(source, target);
+        }
+    };
+    Eye->Object()->Add<Same>();
+    Eye->ClearColour = {0.5f, 0.25f, 0.75f};
+    struct Layer {
+        int Source, Destination, Operation;
+        Vec4 Tint;
+        bool WritesDepth = false;
+    };
+    const Layer spark{5, 1, 0, {0.5f, 0.75f, 0.25f, 0.5f}};
+    struct Case {
+        const char* Name;
+        std::vector<Layer> Layers;  // from far to near
+        Colour Result;
+    };
+    const Case cases[] = {
+        {"negative opacity", {{5, 10, 0, {0, 1, 0, -0.5f}}}, {0.5f, 0.25f, 0.75f}},
+        {"opacity above 1", {{5, 10, 0, {0, 0.5f, 0.25f, 1.5f}}}, {0, 0.5f, 0.25f}},
+        {"light with an opacity above 1", {{5, 1, 0, {0, 0.5f, 0.25f, 1.5f}}}, {0.5f, 0.75f, 1}},
+        {"colour above 1", {{5, 10, 0, {1.5f, 0, 0, 0.5f}}}, {0.75f, 0.125f, 0.375f}},
+        {"light in front of smoke that takes light away",
+         {{1, 1, 2, {1, 1, 1, 1}}, spark},
+         {0.25f, 0.375f, 0.125f}},
+        {"the same with smoke that hides things",
+         {{1, 1, 2, {1, 1, 1, 1}, true}, spark},
+         {0.25f, 0.375f, 0.125f}},
+        {"light in front of a difference", {{1, 1, 1, {0, 0, 1, 1}}, spark}, {0.25f, 0.375f, 0.375f}},
+        {"light in front of an inverted lamp",
+         {{1, 0, 0, {3, 3, 3, 1}}, {4, 0, 0, {1, 1, 1, 1}}, spark},
+         {0.25f, 0.375f, 0.125f}},
+    };
+    for (const Case& one : cases)
+        for (const bool isHdr : {false, true}) {
+            SCOPED_TRACE(std::string(one.Name) + (isHdr ? ", half floats" : ", bytes"));
+            Eye->IsHdr = isHdr;
+            Eye->AfterBlended.clear();
+            float z = 0;
+            for (const Layer& layer : one.Layers) {
+                const auto material = CopyMaterial("Materials/FxPc");
+                material->SetMainTexture(OneColour(Colour::White()));
+                material->Set("_Src", layer.Source);
+                material->Set("_Dst", layer.Destination);
+                material->Set("_Op", layer.Operation);
+                material->Set("_ZW", layer.WritesDepth);
+                PropertyBlock block;
+                block.Set("_TF", layer.Tint);
+                AddSquare(material, block, {Mat4::Placement({0, 0, --z / 4}, {}, Vec3::One())});
+            }
+            ExpectNear(DrawAndReadPixel(3, 3), one.Result);
+        }
+}
+
 TEST_F(GlDrawingTest, LetsShadersMoveVerticesInWorldSpaceAndRelativeToTheCamera) {
     Eye->Object()->SetLocalPosition({0, 1, -5});
     for (const std::string move : {"World.x += 1.0;", "FromEye.x += 1.0;",

@@ -198,6 +198,12 @@ void GlDrawing::Apply(const GlState& state) {
     state.Apply();
 }
 
+void GlDrawing::Apply(const GlState& state, const GlProgram& program) {
+    Apply(state);
+    const Vec4 limits = state.Limits();
+    glUniform4f(program.Limits, limits.X, limits.Y, limits.Z, limits.W);
+}
+
 bool GlDrawing::Batch::HasSameState(const Batch& other) const {
     return Draw->Material == other.Draw->Material && Draw->Pass == other.Draw->Pass && !Draw->Block &&
            !other.Draw->Block && Draw->ReceivesShadow == other.Draw->ReceivesShadow &&
@@ -230,6 +236,10 @@ void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
         if (!last || !batch.HasSameState(*last)) ApplyStateOf(batch);
         last = &batch;
         DrawBatch(batch);
+        if (_targets.Current().Format == TextureFormat::HalfRgba && _state->CanBlendBelowZero()) {
+            RemoveNegativeColours(batch);
+            last = nullptr;
+        }
     }
 }
 
@@ -265,7 +275,7 @@ void GlDrawing::ApplyStateOf(const Batch& batch) {
     glUniform1f(batch.Program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
     GlState state = GlPrograms::StateOf(*batch.Program, *draw.Material, draw.Block);
     state.IsMirrored = batch.IsMirrored;
-    Apply(state);
+    Apply(state, *batch.Program);
 }
 
 void GlDrawing::DrawBatch(const Batch& batch) {
@@ -279,6 +289,20 @@ void GlDrawing::DrawBatch(const Batch& batch) {
                             static_cast<GLsizei>(batch.Count));
 }
 
+// Draws the batch once more in black, and keeps the larger value of each channel. This cannot wait until the
+// image is complete, because negative colours swallow the light of everything that is drawn over them.
+void GlDrawing::RemoveNegativeColours(const Batch& batch) {
+    constexpr int maximum = 4;
+    GlState state = *_state;
+    state.Operation = maximum;
+    state.IsBlack = true;
+    state.WritesDepth = false;
+    Apply(state, *batch.Program);
+    glDepthFunc(GL_LEQUAL);  // the batch itself may have written its depth
+    DrawBatch(batch);
+    glDepthFunc(GL_LESS);
+}
+
 // ---- Whole images
 
 void GlDrawing::FillTarget(const Asset<Texture>& texture, const Material& material, int pass) {
@@ -288,7 +312,7 @@ void GlDrawing::FillTarget(const Asset<Texture>& texture, const Material& materi
     UploadScene();
     _programs.Use(*program, material, nullptr, texture);
     const GlMeshes::Range range = _meshes.Bind(*_square, 0, 0);
-    Apply({.Cull = 0});
+    Apply({.Cull = 0}, *program);
     glDisable(GL_DEPTH_TEST);
     glDisable(GL_SCISSOR_TEST);
     glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::InstanceBlock, _identityInstance);
@@ -368,7 +392,7 @@ void GlDrawing::DrawCanvas(const CanvasGeometry& geometry) {
         GlState state = GlPrograms::StateOf(*program, material, nullptr);
         state.KeepsTargetOpaque = true;
         state.Cull = 0;
-        Apply(state);
+        Apply(state, *program);
         const auto edge = [](float position) { return static_cast<GLint>(std::lround(position)); };
         const Rect& clip = draw.Clip;
         glScissor(edge(clip.X), edge(clip.Y), std::max(0, edge(clip.X + clip.Width) - edge(clip.X)),

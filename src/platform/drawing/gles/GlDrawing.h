@@ -59,11 +59,14 @@ class GlDrawing : public Drawing {
     void AddInstances(const MeshDraw& draw);  // adds the transforms of the draw call to the last batch
     void ApplyStateOf(const Batch& batch);    // makes the batch's program, uniforms and GlState current
     void DrawBatch(const Batch& batch);
+    // Makes negative colours black that DrawBatch has just left in the target.
+    void RemoveNegativeColours(const Batch& batch);
 
     // ---- Steps of a frame
 
-    void Apply(const GlState& state);  // does nothing if this is the current state
-    void DrawSky();                    // updates _sky
+    void Apply(const GlState& state);                            // does nothing if this is the current state
+    void Apply(const GlState& state, const GlProgram& program);  // also limits the program's colours
+    void DrawSky();                                              // updates _sky
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);  // in GlShadows.cpp
     void UploadScene();                // copies _scene to graphics memory, where programs read it
     void Clear(const Colour& colour);  // clears the colours and the depth of the target

@@ -139,7 +139,13 @@ uniform vec3 MainOffset;  // xy: Material::MainOffset, z: Texture::MipBias
 vec4 Texel() { return texture(_MainTex, Uv0.xy + MainOffset.xy, MainOffset.z); }
 )";
 
-constexpr const char* pixelMain = "\nvoid main() { Out = Pixel(); }\n";
+constexpr const char* pixelMain = R"(
+uniform vec4 Limits;  // the allowed range of colours (xy) and of alpha (zw)
+void main() {
+    vec4 colour = Pixel();
+    Out = vec4(clamp(colour.rgb, Limits.x, Limits.y), clamp(colour.a, Limits.z, Limits.w));
+}
+)";
 
 // The GLSL type of a property.
 const char* TypeOf(Shader::Kind kind) {
@@ -269,6 +275,7 @@ GlProgram& GlPrograms::Build(const Shader& shader, int pass, const std::vector<s
     glUniform1i(glGetUniformLocation(program.Name, "SkyMap"), SkyUnit);
     program.MainOffset = glGetUniformLocation(program.Name, "MainOffset");
     program.ReceivesShadow = glGetUniformLocation(program.Name, "ReceivesShadow");
+    program.Limits = glGetUniformLocation(program.Name, "Limits");
     if (!GlState::DependsOnMaterial(shader))
         program.State = GlState::Of([&](Property property) { return shader.Default(property); });
     int unit = 0;

@@ -43,6 +43,24 @@ bool GlState::DependsOnMaterial(const Shader& shader) {
     return std::ranges::any_of(all, [&](Property property) { return shader.Has(property); });
 }
 
+// Half floats can be brighter than 1, so a factor of "one minus the target's colour" can be negative, too. It
+// does no harm if the target's whole colour is added.
+bool GlState::CanBlendBelowZero() const {
+    constexpr int one = 1;
+    constexpr int oneMinusTarget = 4;
+    constexpr int subtract = 1;
+    constexpr int reverseSubtract = 2;
+    return Operation == subtract || Operation == reverseSubtract || Destination == oneMinusTarget ||
+           (Source == oneMinusTarget && Destination != one);
+}
+
+Vec4 GlState::Limits() const {
+    constexpr float any = 65504;  // the largest half float
+    if (IsBlack) return {0, 0, 0, 0};
+    if (IsBlended()) return {0, 1, 0, 1};
+    return {-any, any, -any, any};
+}
+
 void GlState::Apply() const {
     static constexpr GLenum factors[] = {GL_ZERO,
                                          GL_ONE,

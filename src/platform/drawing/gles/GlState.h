@@ -18,6 +18,7 @@ struct GlState {
     bool WritesDepth = true;
     bool IsMirrored = false;         // the transform mirrors the mesh, which swaps front and back faces
     bool KeepsTargetOpaque = false;  // blending does not reduce the alpha of an opaque target
+    bool IsBlack = false;            // draws the shape of the mesh in black, with an alpha of 0
 
     // Reads the state from the properties of a material. valueOf returns the value of a property.
     static GlState Of(const std::function<PropertyValue(Property)>& valueOf);
@@ -25,6 +26,12 @@ struct GlState {
     static bool DependsOnMaterial(const Shader& shader);
 
     bool IsBlended() const { return Source != 1 || Destination != 0 || Operation != 0; }
+    // Whether blending can result in negative colours. Only a target of half floats can contain them.
+    bool CanBlendBelowZero() const;
+    // Returns the range to which the program must limit its colours (X to Y) and their alpha (Z to W). OpenGL
+    // only limits them by itself if the target consists of bytes. Without the limits, the same effect would
+    // have other colours in a target of half floats.
+    Vec4 Limits() const;
     void Apply() const;  // sets the state of the current OpenGL context
     bool operator==(const GlState&) const = default;
 };
