@@ -277,6 +277,48 @@ TEST_F(GlDrawingTest, DrawsEffectsWithTheSameColoursIntoBytesAndHalfFloats) {
         }
 }
 
+// A panel of the user interface shows what a second camera sees, such as a mirror, or a car in a menu.
+TEST_F(GlDrawingTest, ShowsThePanelBehindAPictureOnlyThroughItsTransparentBackground) {
+    Eye->Target = Make<RenderTexture>(screenSize, screenSize);
+    const auto canvas = SceneObject::Create("menu")->Add<Canvas>();
+    canvas->Reference = {1, 1};
+    for (const char* name : {"panel", "picture"}) {
+        canvas->NewChild(name)->Size = {1, 1};
+        canvas->Object()->Child(name)->Add<Image>();
+    }
+    canvas->Object()->Child("panel")->Get<Image>()->Tint = {0, 1, 0};
+    canvas->Object()->Child("picture")->Get<Image>()->Shown = {.Texture = Eye->Target};
+    struct Case {
+        const char* Name;
+        int Source, Destination, Operation;
+        Colour Tint;
+        Colour OnBlue, OnNothing;  // what the player sees in front of a blue background, and of none
+    };
+    const Case cases[] = {
+        {"no mesh", 5, 10, 0, {1, 0, 0, 0}, {0, 0, 1}, {0, 1, 0}},
+        {"window", 5, 10, 0, {1, 0, 0, 0.5f}, {0.5f, 0, 0.5f}, {0.25f, 0.5f, 0}},
+        {"light", 5, 1, 0, {1, 0, 0, 0.5f}, {0.5f, 0, 1}, {0.25f, 0.5f, 0}},
+        {"shadow", 0, 3, 0, {0.5f, 0.5f, 0.5f, 0.5f}, {0, 0, 0.5f}, {0, 0.5f, 0}},
+        {"smoke that takes light away", 1, 1, 2, {0.5f, 0.5f, 0.5f, 0.5f}, {0, 0, 0.5f}, {0, 0.5f, 0}},
+        {"solid mesh", 1, 0, 0, {1, 0, 0, 0.5f}, {1, 0, 0}, {1, 0, 0}},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.Name);
+        const auto material = Make<Material>(Resources::Load<Shader>("Velmora/FxMesh"));
+        material->SetMainTexture(OneColour(one.Tint));
+        material->Set("_Src", one.Source);
+        material->Set("_Dst", one.Destination);
+        material->Set("_Op", one.Operation);
+        Eye->AfterBlended.clear();
+        AddSquare(material);
+        Eye->ClearColour = {0, 0, 1, 1};
+        ExpectNear(DrawAndReadPixel(3, 3), one.OnBlue);
+        Eye->ClearColour = Colour::Clear();
+        ExpectNear(DrawAndReadPixel(3, 3), one.OnNothing);
+    }
+    Destroy(canvas->Object());
+}
+
 TEST_F(GlDrawingTest, LetsShadersMoveVerticesInWorldSpaceAndRelativeToTheCamera) {
     Eye->Object()->SetLocalPosition({0, 1, -5});
     for (const std::string move : {"World.x += 1.0;", "FromEye.x += 1.0;",

@@ -184,6 +184,8 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
 
     _targets.DrawTo(target, camera.AllowsMultisampling ? std::min(Quality::Samples, Device::MaxSamples) : 0);
     _isScreenFilled |= !target;
+    // The effects of the main camera need the alpha that blending leaves in the image.
+    _isPicture = camera.Target && camera.Id() != Camera::Main().Id();
     glEnable(GL_DEPTH_TEST);
     Clear(camera.ClearColour);
     _scene.ViewProjection = camera.Projection() * camera.WorldToView(eye->Position());
@@ -275,6 +277,7 @@ void GlDrawing::ApplyStateOf(const Batch& batch) {
     glUniform1f(batch.Program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
     GlState state = GlPrograms::StateOf(*batch.Program, *draw.Material, draw.Block);
     state.IsMirrored = batch.IsMirrored;
+    state.KeepsTargetOpaque = _isPicture;
     Apply(state, *batch.Program);
 }
 
@@ -297,6 +300,7 @@ void GlDrawing::RemoveNegativeColours(const Batch& batch) {
     state.Operation = maximum;
     state.IsBlack = true;
     state.WritesDepth = false;
+    state.KeepsTargetOpaque = false;
     Apply(state, *batch.Program);
     glDepthFunc(GL_LEQUAL);  // the batch itself may have written its depth
     DrawBatch(batch);

@@ -80,6 +80,7 @@ class GlDrawing : public Drawing {
     GlTargets _targets{_textures};
     bool _isScreenFilled = false;   // whether anything was drawn to the screen in this frame
     std::optional<GlState> _state;  // the state that was applied last
+    bool _isPicture = false;        // whether the camera draws a picture for the user interface
 
     GlScene _scene{};
     GLuint _sceneBuffer = 0;       // the uniform buffer with the values of _scene

@@ -58,7 +58,7 @@ Vec4 GlState::Limits() const {
     constexpr float any = 65504;  // the largest half float
     if (IsBlack) return {0, 0, 0, 0};
     if (IsBlended()) return {0, 1, 0, 1};
-    return {-any, any, -any, any};
+    return KeepsTargetOpaque ? Vec4{-any, any, 1, 1} : Vec4{-any, any, -any, any};
 }
 
 void GlState::Apply() const {
@@ -79,8 +79,14 @@ void GlState::Apply() const {
         const GLenum from = factors[Source];
         const GLenum to = factors[Destination];
         glEnable(GL_BLEND);
-        glBlendFuncSeparate(from, to, KeepsTargetOpaque ? GL_ONE : from, to);
-        glBlendEquation(operations[Operation]);
+        const GLenum operation = operations[Operation];
+        if (KeepsTargetOpaque) {
+            glBlendFuncSeparate(from, to, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+            glBlendEquationSeparate(operation, GL_FUNC_ADD);
+        } else {
+            glBlendFunc(from, to);
+            glBlendEquation(operation);
+        }
     } else {
         glDisable(GL_BLEND);
     }

@@ -17,7 +17,7 @@ struct GlState {
     int Cull = 2;   // the faces that are not drawn: 0 none, 1 front, 2 back
     bool WritesDepth = true;
     bool IsMirrored = false;         // the transform mirrors the mesh, which swaps front and back faces
-    bool KeepsTargetOpaque = false;  // blending does not reduce the alpha of an opaque target
+    bool KeepsTargetOpaque = false;  // an opaque target stays opaque, and solid meshes are opaque
     bool IsBlack = false;            // draws the shape of the mesh in black, with an alpha of 0
 
     // Reads the state from the properties of a material. valueOf returns the value of a property.
