@@ -1021,6 +1021,39 @@ TEST_F(GlDrawingTest, ComputesTheRightColoursInEachPassOfBloom) {
     }
 }
 
+// Otherwise, the glow of distant windows would flicker while the player drives past them.
+TEST_F(GlDrawingTest, KeepsTheGlowOfAThinLightWhileItMoves) {
+    const auto bloom = CopyMaterial("Materials/Bloom");
+    bloom->Set("_High", 2);
+    bloom->Set("_VeryHigh", 0.5f);
+    bloom->Set("_VeryHighMul", 2);
+    const auto light = CopyMaterial("Materials/FxAlpha");
+    light->SetMainTexture(OneColour(Colour::White()));
+    constexpr int brightSize = 128;
+    const auto small = Make<RenderTexture>(2 * brightSize, 2 * brightSize, TextureFormat::HalfRgba);
+    const auto bright = Make<RenderTexture>(brightSize, brightSize, TextureFormat::HalfRgba);
+    for (const auto& [width, height] : {PixelSize{640, 320}, {1440, 3200}, {3200, 1440}}) {
+        Eye->Target = Make<RenderTexture>(width, height, TextureFormat::HalfRgba);
+        const float pixel = 2 / static_cast<float>(height);
+        constexpr int length = 10;  // the light is a line of this many pixels
+        for (int moved = 0; moved < 15; moved += 3) {
+            SCOPED_TRACE(testing::Message() << width << " x " << height << " pixels, moved by " << moved);
+            Eye->AfterBlended.clear();
+            const float x = (static_cast<float>(moved) + 0.5f) * pixel;
+            AddSquare(light, {}, {Mat4::Placement({x, x, 0}, {}, {pixel / 2, length * pixel / 2, 1})});
+            Frame::Run(0.1);
+            Gl->Copy(Eye->Target, small, bloom, 0);
+            Gl->Copy(small, bright, bloom, 4);
+            std::vector<Vec4> glow(brightSize * brightSize);
+            glReadPixels(0, 0, brightSize, brightSize, GL_RGBA, GL_FLOAT, glow.data());
+            float sum = 0;
+            for (const Vec4& colour : glow) sum += colour.X;
+            const float glowingPixels = sum * static_cast<float>(width * height) / (brightSize * brightSize);
+            EXPECT_NEAR(glowingPixels, length, 0.5f);
+        }
+    }
+}
+
 TEST_F(GlDrawingTest, ShowsTheImageWithoutAPostEffectThatThrows) {
     struct Broken : PostEffect {
         void Apply(const Asset<RenderTexture>&, const Asset<RenderTexture>&) override {
