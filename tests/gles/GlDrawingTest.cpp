@@ -845,7 +845,7 @@ TEST_F(GlDrawingTest, CastsShadowsOnlyWhereTheMaterialIsVisible) {
 
 // The sun shines along the camera's direction onto a wall that fills the view. A small square, which the
 // camera does not see, casts its shadow into the upper right corner.
-TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
+TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheViewUntilTheyFadeAway) {
     const auto root = SceneObject::Create("root");
     const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
     sun->Shadows = ShadowKind::Hard;
@@ -859,7 +859,7 @@ TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
     Eye->Object()->SetLocalPosition({});
     for (const auto& [width, height] : {PixelSize{32, 18}, PixelSize{18, 32}})
         for (const int cascades : {1, 4})
-            for (const float depth : {3.0f, 49.0f}) {
+            for (const auto& [depth, light] : {std::pair{3.0f, 0.0f}, {39, 0}, {45, 0.5f}, {49, 0.9f}}) {
                 SCOPED_TRACE(testing::Message() << width << " x " << height << " pixels, " << cascades
                                                 << " cascades, depth " << depth);
                 Screen::SetDisplay({width, height});
@@ -870,7 +870,7 @@ TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
                 wall->SetLocalScale({2 * right, 2 * top, 1});
                 caster->SetLocalPosition({right, top, depth - 1});
                 caster->SetLocalScale({right / 8, top / 8, 1});
-                ExpectNear(DrawAndReadPixel(width - 1, height - 1), Colour::Black());
+                ExpectNear(DrawAndReadPixel(width - 1, height - 1), {light, light, light});
                 ExpectNear(Gl->ReadPixel(width / 2, height / 2), Colour::White());
             }
     Quality::ShadowCascades = 1;
