@@ -237,11 +237,10 @@ void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
     for (const Batch& batch : _batches) {
         if (!last || !batch.HasSameState(*last)) ApplyStateOf(batch);
         last = &batch;
+        const bool isHalfFloat = _targets.Current().Format == TextureFormat::HalfRgba;
+        if (isHalfFloat && _state->ReadsTargetAlpha()) LimitTarget(batch, Limit::AlphaBelowOne);
         DrawBatch(batch);
-        if (_targets.Current().Format == TextureFormat::HalfRgba && _state->CanBlendBelowZero()) {
-            RemoveNegativeColours(batch);
-            last = nullptr;
-        }
+        if (isHalfFloat && _state->CanBlendBelowZero()) LimitTarget(batch, Limit::ColoursAboveZero);
     }
 }
 
@@ -292,19 +291,22 @@ void GlDrawing::DrawBatch(const Batch& batch) {
                             static_cast<GLsizei>(batch.Count));
 }
 
-// Draws the batch once more in black, and keeps the larger value of each channel. This cannot wait until the
-// image is complete, because negative colours swallow the light of everything that is drawn over them.
-void GlDrawing::RemoveNegativeColours(const Batch& batch) {
+void GlDrawing::LimitTarget(const Batch& batch, Limit limit) {
+    constexpr int minimum = 3;
     constexpr int maximum = 4;
-    GlState state = *_state;
-    state.Operation = maximum;
-    state.IsBlack = true;
+    constexpr int onlyAlpha = 1;
+    const GlState before = *_state;
+    GlState state = before;
+    state.Operation = limit == Limit::ColoursAboveZero ? maximum : minimum;
+    state.Constant = limit == Limit::ColoursAboveZero ? 0.0f : 1.0f;
+    if (limit == Limit::AlphaBelowOne) state.Mask = onlyAlpha;
     state.WritesDepth = false;
     state.KeepsTargetOpaque = false;
     Apply(state, *batch.Program);
     glDepthFunc(GL_LEQUAL);  // the batch itself may have written its depth
     DrawBatch(batch);
     glDepthFunc(GL_LESS);
+    Apply(before, *batch.Program);
 }
 
 // ---- Whole images

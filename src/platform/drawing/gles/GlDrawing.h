@@ -59,8 +59,12 @@ class GlDrawing : public Drawing {
     void AddInstances(const MeshDraw& draw);  // adds the transforms of the draw call to the last batch
     void ApplyStateOf(const Batch& batch);    // makes the batch's program, uniforms and GlState current
     void DrawBatch(const Batch& batch);
-    // Makes negative colours black that DrawBatch has just left in the target.
-    void RemoveNegativeColours(const Batch& batch);
+    // Limits the colours or the alpha of the target where the batch covers it, by drawing the batch once
+    // more. A target of bytes does this by itself, but one of half floats keeps all values. This cannot wait
+    // until the image is complete: negative colours, for example, would swallow the light of everything that
+    // is drawn over them.
+    enum class Limit { ColoursAboveZero, AlphaBelowOne };
+    void LimitTarget(const Batch& batch, Limit limit);
 
     // ---- Steps of a frame
 

@@ -54,9 +54,15 @@ bool GlState::CanBlendBelowZero() const {
            (Source == oneMinusTarget && Destination != one);
 }
 
+bool GlState::ReadsTargetAlpha() const {
+    // These factors are the target's alpha, one minus that, and the "saturated" alpha.
+    const auto isTargetAlpha = [](int factor) { return factor >= 7 && factor <= 9; };
+    return isTargetAlpha(Source) || isTargetAlpha(Destination);
+}
+
 Vec4 GlState::Limits() const {
     constexpr float any = 65504;  // the largest half float
-    if (IsBlack) return {0, 0, 0, 0};
+    if (Constant) return {*Constant, *Constant, *Constant, *Constant};
     if (IsBlended()) return {0, 1, 0, 1};
     return KeepsTargetOpaque ? Vec4{-any, any, 1, 1} : Vec4{-any, any, -any, any};
 }

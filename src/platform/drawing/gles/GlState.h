@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "platform/assets/Material.h"
 
@@ -18,7 +19,7 @@ struct GlState {
     bool WritesDepth = true;
     bool IsMirrored = false;         // the transform mirrors the mesh, which swaps front and back faces
     bool KeepsTargetOpaque = false;  // an opaque target stays opaque, and solid meshes are opaque
-    bool IsBlack = false;            // draws the shape of the mesh in black, with an alpha of 0
+    std::optional<float> Constant;   // replaces the colours of the mesh, and their alpha
 
     // Reads the state from the properties of a material. valueOf returns the value of a property.
     static GlState Of(const std::function<PropertyValue(Property)>& valueOf);
@@ -28,6 +29,8 @@ struct GlState {
     bool IsBlended() const { return Source != 1 || Destination != 0 || Operation != 0; }
     // Whether blending can result in negative colours. Only a target of half floats can contain them.
     bool CanBlendBelowZero() const;
+    // Whether a factor depends on the target's alpha, which can be above 1 in a target of half floats.
+    bool ReadsTargetAlpha() const;
     // Returns the range to which the program must limit its colours (X to Y) and their alpha (Z to W). OpenGL
     // only limits them by itself if the target consists of bytes. Without the limits, the same effect would
     // have other colours in a target of half floats.
