@@ -1185,6 +1185,14 @@ TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheRecordedImage) {
     Frame::Run(0.1);
     EXPECT_TRUE(Testing::IsImageAsRecorded("gles/Showcase.png", "Showcase.png"));
     Scenes::Load(Scenes::Add([] {}));
+    Device::MaxSamples = 0;
+    Quality::Samples = 0;
+    Quality::ShadowCascades = 1;
+    Quality::ShadowResolution = Quality::Resolution::Medium;
+    Quality::ShadowDistance = 50;
+    SceneEnvironment::HasFog = false;
+    SceneEnvironment::Ambient = Colour::Black();
+    SceneEnvironment::Sky = {};
     Eye = SceneObject::Create("eye")->Add<Camera>();
     Eye->Object()->SurviveLoads();
     Frame::Run(0);
