@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
+#include <utility>
 
 #include "platform/assets/Texture.h"
 #include "standins/files/StreamWriter.h"
@@ -17,12 +19,39 @@ using Pixel = std::array<float, 4>;  // red, green, blue and alpha, from 0 to 25
 
 float Brightness(const Pixel& p) { return p[0] + p[1] + p[2]; }
 
-std::array<std::uint8_t, 16> EncodeBlock(const std::array<Pixel, 16>& pixels) {
-    const auto isLess = [](const Pixel& a, const Pixel& b) {
-        return Brightness(a) + 4 * a[3] < Brightness(b) + 4 * b[3];
+float Dot(const Pixel& a, const Pixel& b) { return std::inner_product(a.begin(), a.end(), b.begin(), 0.0f); }
+
+// Returns the two colours of a block. All its pixels will get colours on the line between them. This line
+// goes through their mean, so that the block looks right from afar, and through the pixel that differs most
+// from it.
+std::pair<Pixel, Pixel> LineThrough(const std::array<Pixel, 16>& pixels) {
+    Pixel mean{};
+    for (const Pixel& pixel : pixels)
+        for (std::size_t i = 0; i < 4; ++i) mean[i] += pixel[i] / 16;
+    const auto fromMean = [&mean](const Pixel& pixel) {
+        return Pixel{pixel[0] - mean[0], pixel[1] - mean[1], pixel[2] - mean[2], pixel[3] - mean[3]};
     };
-    Pixel from = *std::ranges::min_element(pixels, isLess);
-    Pixel to = *std::ranges::max_element(pixels, isLess);
+    Pixel direction{};
+    for (const Pixel& pixel : pixels)
+        if (const Pixel way = fromMean(pixel); Dot(way, way) > Dot(direction, direction)) direction = way;
+    float least = 0;
+    float most = 0;
+    for (const Pixel& pixel : pixels) {
+        const float part = Dot(fromMean(pixel), direction) / std::max(Dot(direction, direction), 1.0f);
+        least = std::min(least, part);
+        most = std::max(most, part);
+    }
+    const auto at = [&](float part) {
+        Pixel point;
+        for (std::size_t i = 0; i < 4; ++i)
+            point[i] = std::clamp(std::round(mean[i] + part * direction[i]), 0.0f, 255.0f);
+        return point;
+    };
+    return {at(least), at(most)};
+}
+
+std::array<std::uint8_t, 16> EncodeBlock(const std::array<Pixel, 16>& pixels) {
+    auto [from, to] = LineThrough(pixels);
     // The darker colour must be the first one: the other order selects another encoding of the colours.
     if (Brightness(from) > Brightness(to)) std::swap(from, to);
     std::array<std::uint8_t, 16> block{};

@@ -219,6 +219,109 @@ TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
     }
 }
 
+// The graphics level decides whether the main camera draws into bytes, which limit colours to 0 to 1, or into
+// half floats.
+TEST_F(GlDrawingTest, DrawsEffectsWithTheSameColoursIntoBytesAndHalfFloats) {
+    struct Same : PostEffect {
+        void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
+            Drawing::Current().Copy(source, target);
+        }
+    };
+    Eye->Object()->Add<Same>();
+    Eye->ClearColour = {0.5f, 0.25f, 0.75f};
+    struct Layer {
+        int Source, Destination, Operation;
+        Vec4 Tint;
+        bool WritesDepth = false;
+    };
+    const Layer spark{5, 1, 0, {0.5f, 0.75f, 0.25f, 0.5f}};
+    struct Case {
+        const char* Name;
+        std::vector<Layer> Layers;  // from far to near
+        Colour Result;
+    };
+    const Case cases[] = {
+        {"negative opacity", {{5, 10, 0, {0, 1, 0, -0.5f}}}, {0.5f, 0.25f, 0.75f}},
+        {"opacity above 1", {{5, 10, 0, {0, 0.5f, 0.25f, 1.5f}}}, {0, 0.5f, 0.25f}},
+        {"light with an opacity above 1", {{5, 1, 0, {0, 0.5f, 0.25f, 1.5f}}}, {0.5f, 0.75f, 1}},
+        {"colour above 1", {{5, 10, 0, {1.5f, 0, 0, 0.5f}}}, {0.75f, 0.125f, 0.375f}},
+        {"light in front of smoke that takes light away",
+         {{1, 1, 2, {1, 1, 1, 1}}, spark},
+         {0.25f, 0.375f, 0.125f}},
+        {"the same with smoke that hides things",
+         {{1, 1, 2, {1, 1, 1, 1}, true}, spark},
+         {0.25f, 0.375f, 0.125f}},
+        {"light in front of a difference", {{1, 1, 1, {0, 0, 1, 1}}, spark}, {0.25f, 0.375f, 0.375f}},
+        {"glass that reads the alpha of the image behind it",
+         {spark, {7, 8, 0, {0.5f, 0.25f, 0, 1}}},
+         {0.5f, 0.25f, 0}},
+        {"light in front of an inverted lamp",
+         {{1, 0, 0, {3, 3, 3, 1}}, {4, 0, 0, {1, 1, 1, 1}}, spark},
+         {0.25f, 0.375f, 0.125f}},
+    };
+    for (const Case& one : cases)
+        for (const bool isHdr : {false, true}) {
+            SCOPED_TRACE(std::string(one.Name) + (isHdr ? ", half floats" : ", bytes"));
+            Eye->IsHdr = isHdr;
+            Eye->AfterBlended.clear();
+            float z = 0;
+            for (const Layer& layer : one.Layers) {
+                const auto material = CopyMaterial("Materials/FxPc");
+                material->SetMainTexture(OneColour(Colour::White()));
+                material->Set("_Src", layer.Source);
+                material->Set("_Dst", layer.Destination);
+                material->Set("_Op", layer.Operation);
+                material->Set("_ZW", layer.WritesDepth);
+                PropertyBlock block;
+                block.Set("_TF", layer.Tint);
+                AddSquare(material, block, {Mat4::Placement({0, 0, --z / 4}, {}, Vec3::One())});
+            }
+            ExpectNear(DrawAndReadPixel(3, 3), one.Result);
+        }
+}
+
+// A panel of the user interface shows what a second camera sees, such as a mirror, or a car in a menu.
+TEST_F(GlDrawingTest, ShowsThePanelBehindAPictureOnlyThroughItsTransparentBackground) {
+    Eye->Target = Make<RenderTexture>(screenSize, screenSize);
+    const auto canvas = SceneObject::Create("menu")->Add<Canvas>();
+    canvas->Reference = {1, 1};
+    for (const char* name : {"panel", "picture"}) {
+        canvas->NewChild(name)->Size = {1, 1};
+        canvas->Object()->Child(name)->Add<Image>();
+    }
+    canvas->Object()->Child("panel")->Get<Image>()->Tint = {0, 1, 0};
+    canvas->Object()->Child("picture")->Get<Image>()->Shown = {.Texture = Eye->Target};
+    struct Case {
+        const char* Name;
+        int Source, Destination, Operation;
+        Colour Tint;
+        Colour OnBlue, OnNothing;  // what the player sees in front of a blue background, and of none
+    };
+    const Case cases[] = {
+        {"no mesh", 5, 10, 0, {1, 0, 0, 0}, {0, 0, 1}, {0, 1, 0}},
+        {"window", 5, 10, 0, {1, 0, 0, 0.5f}, {0.5f, 0, 0.5f}, {0.25f, 0.5f, 0}},
+        {"light", 5, 1, 0, {1, 0, 0, 0.5f}, {0.5f, 0, 1}, {0.25f, 0.5f, 0}},
+        {"shadow", 0, 3, 0, {0.5f, 0.5f, 0.5f, 0.5f}, {0, 0, 0.5f}, {0, 0.5f, 0}},
+        {"smoke that takes light away", 1, 1, 2, {0.5f, 0.5f, 0.5f, 0.5f}, {0, 0, 0.5f}, {0, 0.5f, 0}},
+        {"solid mesh", 1, 0, 0, {1, 0, 0, 0.5f}, {1, 0, 0}, {1, 0, 0}},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.Name);
+        const auto material = Make<Material>(Resources::Load<Shader>("Velmora/FxMesh"));
+        material->SetMainTexture(OneColour(one.Tint));
+        material->Set("_Src", one.Source);
+        material->Set("_Dst", one.Destination);
+        material->Set("_Op", one.Operation);
+        Eye->AfterBlended.clear();
+        AddSquare(material);
+        Eye->ClearColour = {0, 0, 1, 1};
+        ExpectNear(DrawAndReadPixel(3, 3), one.OnBlue);
+        Eye->ClearColour = Colour::Clear();
+        ExpectNear(DrawAndReadPixel(3, 3), one.OnNothing);
+    }
+    Destroy(canvas->Object());
+}
+
 TEST_F(GlDrawingTest, LetsShadersMoveVerticesInWorldSpaceAndRelativeToTheCamera) {
     Eye->Object()->SetLocalPosition({0, 1, -5});
     for (const std::string move : {"World.x += 1.0;", "FromEye.x += 1.0;",
@@ -745,7 +848,7 @@ TEST_F(GlDrawingTest, CastsShadowsOnlyWhereTheMaterialIsVisible) {
 
 // The sun shines along the camera's direction onto a wall that fills the view. A small square, which the
 // camera does not see, casts its shadow into the upper right corner.
-TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
+TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheViewUntilTheyFadeAway) {
     const auto root = SceneObject::Create("root");
     const auto sun = SceneObject::Create("sun", root)->Add<Sun>();
     sun->Shadows = ShadowKind::Hard;
@@ -759,7 +862,7 @@ TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
     Eye->Object()->SetLocalPosition({});
     for (const auto& [width, height] : {PixelSize{32, 18}, PixelSize{18, 32}})
         for (const int cascades : {1, 4})
-            for (const float depth : {3.0f, 49.0f}) {
+            for (const auto& [depth, light] : {std::pair{3.0f, 0.0f}, {39, 0}, {45, 0.5f}, {49, 0.9f}}) {
                 SCOPED_TRACE(testing::Message() << width << " x " << height << " pixels, " << cascades
                                                 << " cascades, depth " << depth);
                 Screen::SetDisplay({width, height});
@@ -770,7 +873,7 @@ TEST_F(GlDrawingTest, DrawsShadowsInTheCornersOfTheView) {
                 wall->SetLocalScale({2 * right, 2 * top, 1});
                 caster->SetLocalPosition({right, top, depth - 1});
                 caster->SetLocalScale({right / 8, top / 8, 1});
-                ExpectNear(DrawAndReadPixel(width - 1, height - 1), Colour::Black());
+                ExpectNear(DrawAndReadPixel(width - 1, height - 1), {light, light, light});
                 ExpectNear(Gl->ReadPixel(width / 2, height / 2), Colour::White());
             }
     Quality::ShadowCascades = 1;
@@ -921,6 +1024,39 @@ TEST_F(GlDrawingTest, ComputesTheRightColoursInEachPassOfBloom) {
     }
 }
 
+// Otherwise, the glow of distant windows would flicker while the player drives past them.
+TEST_F(GlDrawingTest, KeepsTheGlowOfAThinLightWhileItMoves) {
+    const auto bloom = CopyMaterial("Materials/Bloom");
+    bloom->Set("_High", 2);
+    bloom->Set("_VeryHigh", 0.5f);
+    bloom->Set("_VeryHighMul", 2);
+    const auto light = CopyMaterial("Materials/FxAlpha");
+    light->SetMainTexture(OneColour(Colour::White()));
+    constexpr int brightSize = 128;
+    const auto small = Make<RenderTexture>(2 * brightSize, 2 * brightSize, TextureFormat::HalfRgba);
+    const auto bright = Make<RenderTexture>(brightSize, brightSize, TextureFormat::HalfRgba);
+    for (const auto& [width, height] : {PixelSize{640, 320}, {1440, 3200}, {3200, 1440}}) {
+        Eye->Target = Make<RenderTexture>(width, height, TextureFormat::HalfRgba);
+        const float pixel = 2 / static_cast<float>(height);
+        constexpr int length = 10;  // the light is a line of this many pixels
+        for (int moved = 0; moved < 15; moved += 3) {
+            SCOPED_TRACE(testing::Message() << width << " x " << height << " pixels, moved by " << moved);
+            Eye->AfterBlended.clear();
+            const float x = (static_cast<float>(moved) + 0.5f) * pixel;
+            AddSquare(light, {}, {Mat4::Placement({x, x, 0}, {}, {pixel / 2, length * pixel / 2, 1})});
+            Frame::Run(0.1);
+            Gl->Copy(Eye->Target, small, bloom, 0);
+            Gl->Copy(small, bright, bloom, 4);
+            std::vector<Vec4> glow(brightSize * brightSize);
+            glReadPixels(0, 0, brightSize, brightSize, GL_RGBA, GL_FLOAT, glow.data());
+            float sum = 0;
+            for (const Vec4& colour : glow) sum += colour.X;
+            const float glowingPixels = sum * static_cast<float>(width * height) / (brightSize * brightSize);
+            EXPECT_NEAR(glowingPixels, length, 0.5f);
+        }
+    }
+}
+
 TEST_F(GlDrawingTest, ShowsTheImageWithoutAPostEffectThatThrows) {
     struct Broken : PostEffect {
         void Apply(const Asset<RenderTexture>&, const Asset<RenderTexture>&) override {
@@ -1049,6 +1185,14 @@ TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheRecordedImage) {
     Frame::Run(0.1);
     EXPECT_TRUE(Testing::IsImageAsRecorded("gles/Showcase.png", "Showcase.png"));
     Scenes::Load(Scenes::Add([] {}));
+    Device::MaxSamples = 0;
+    Quality::Samples = 0;
+    Quality::ShadowCascades = 1;
+    Quality::ShadowResolution = Quality::Resolution::Medium;
+    Quality::ShadowDistance = 50;
+    SceneEnvironment::HasFog = false;
+    SceneEnvironment::Ambient = Colour::Black();
+    SceneEnvironment::Sky = {};
     Eye = SceneObject::Create("eye")->Add<Camera>();
     Eye->Object()->SurviveLoads();
     Frame::Run(0);

@@ -13,7 +13,7 @@ struct Quality {
     static inline Resolution ShadowResolution = Resolution::Medium;
     // The number of shadow maps, 1 to 4. With more of them, shadows near the camera are sharper.
     static inline int ShadowCascades = 1;
-    static inline float ShadowDistance = 50;  // the depth up to which there are shadows, in metres
+    static inline float ShadowDistance = 50;  // the depth in metres at which shadows have faded away
     static inline int SkippedMipLevels = 0;   // how many of the largest mip levels are not used
     static inline int Samples = 0;            // per pixel; 0 turns multisampling off
     // With Forced, all textures with mip levels get at least MinAnisotropy and at most MaxAnisotropy.

@@ -184,6 +184,8 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
 
     _targets.DrawTo(target, camera.AllowsMultisampling ? std::min(Quality::Samples, Device::MaxSamples) : 0);
     _isScreenFilled |= !target;
+    // The effects of the main camera need the alpha that blending leaves in the image.
+    _isPicture = camera.Target && camera.Id() != Camera::Main().Id();
     glEnable(GL_DEPTH_TEST);
     Clear(camera.ClearColour);
     _scene.ViewProjection = camera.Projection() * camera.WorldToView(eye->Position());
@@ -196,6 +198,12 @@ void GlDrawing::Apply(const GlState& state) {
     if (_state == state) return;
     _state = state;
     state.Apply();
+}
+
+void GlDrawing::Apply(const GlState& state, const GlProgram& program) {
+    Apply(state);
+    const Vec4 limits = state.Limits();
+    glUniform4f(program.Limits, limits.X, limits.Y, limits.Z, limits.W);
 }
 
 bool GlDrawing::Batch::HasSameState(const Batch& other) const {
@@ -229,7 +237,10 @@ void GlDrawing::DrawMeshes(std::span<const MeshDraw> draws) {
     for (const Batch& batch : _batches) {
         if (!last || !batch.HasSameState(*last)) ApplyStateOf(batch);
         last = &batch;
+        const bool isHalfFloat = _targets.Current().Format == TextureFormat::HalfRgba;
+        if (isHalfFloat && _state->ReadsTargetAlpha()) LimitTarget(batch, Limit::AlphaBelowOne);
         DrawBatch(batch);
+        if (isHalfFloat && _state->CanBlendBelowZero()) LimitTarget(batch, Limit::ColoursAboveZero);
     }
 }
 
@@ -265,7 +276,8 @@ void GlDrawing::ApplyStateOf(const Batch& batch) {
     glUniform1f(batch.Program->ReceivesShadow, draw.ReceivesShadow ? 1 : 0);
     GlState state = GlPrograms::StateOf(*batch.Program, *draw.Material, draw.Block);
     state.IsMirrored = batch.IsMirrored;
-    Apply(state);
+    state.KeepsTargetOpaque = _isPicture;
+    Apply(state, *batch.Program);
 }
 
 void GlDrawing::DrawBatch(const Batch& batch) {
@@ -279,6 +291,24 @@ void GlDrawing::DrawBatch(const Batch& batch) {
                             static_cast<GLsizei>(batch.Count));
 }
 
+void GlDrawing::LimitTarget(const Batch& batch, Limit limit) {
+    constexpr int minimum = 3;
+    constexpr int maximum = 4;
+    constexpr int onlyAlpha = 1;
+    const GlState before = *_state;
+    GlState state = before;
+    state.Operation = limit == Limit::ColoursAboveZero ? maximum : minimum;
+    state.Constant = limit == Limit::ColoursAboveZero ? 0.0f : 1.0f;
+    if (limit == Limit::AlphaBelowOne) state.Mask = onlyAlpha;
+    state.WritesDepth = false;
+    state.KeepsTargetOpaque = false;
+    Apply(state, *batch.Program);
+    glDepthFunc(GL_LEQUAL);  // the batch itself may have written its depth
+    DrawBatch(batch);
+    glDepthFunc(GL_LESS);
+    Apply(before, *batch.Program);
+}
+
 // ---- Whole images
 
 void GlDrawing::FillTarget(const Asset<Texture>& texture, const Material& material, int pass) {
@@ -288,7 +318,7 @@ void GlDrawing::FillTarget(const Asset<Texture>& texture, const Material& materi
     UploadScene();
     _programs.Use(*program, material, nullptr, texture);
     const GlMeshes::Range range = _meshes.Bind(*_square, 0, 0);
-    Apply({.Cull = 0});
+    Apply({.Cull = 0}, *program);
     glDisable(GL_DEPTH_TEST);
     glDisable(GL_SCISSOR_TEST);
     glBindBufferBase(GL_UNIFORM_BUFFER, GlPrograms::InstanceBlock, _identityInstance);
@@ -368,7 +398,7 @@ void GlDrawing::DrawCanvas(const CanvasGeometry& geometry) {
         GlState state = GlPrograms::StateOf(*program, material, nullptr);
         state.KeepsTargetOpaque = true;
         state.Cull = 0;
-        Apply(state);
+        Apply(state, *program);
         const auto edge = [](float position) { return static_cast<GLint>(std::lround(position)); };
         const Rect& clip = draw.Clip;
         glScissor(edge(clip.X), edge(clip.Y), std::max(0, edge(clip.X + clip.Width) - edge(clip.X)),

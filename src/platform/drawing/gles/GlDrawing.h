@@ -59,11 +59,18 @@ class GlDrawing : public Drawing {
     void AddInstances(const MeshDraw& draw);  // adds the transforms of the draw call to the last batch
     void ApplyStateOf(const Batch& batch);    // makes the batch's program, uniforms and GlState current
     void DrawBatch(const Batch& batch);
+    // Limits the colours or the alpha of the target where the batch covers it, by drawing the batch once
+    // more. A target of bytes does this by itself, but one of half floats keeps all values. This cannot wait
+    // until the image is complete: negative colours, for example, would swallow the light of everything that
+    // is drawn over them.
+    enum class Limit { ColoursAboveZero, AlphaBelowOne };
+    void LimitTarget(const Batch& batch, Limit limit);
 
     // ---- Steps of a frame
 
-    void Apply(const GlState& state);  // does nothing if this is the current state
-    void DrawSky();                    // updates _sky
+    void Apply(const GlState& state);                            // does nothing if this is the current state
+    void Apply(const GlState& state, const GlProgram& program);  // also limits the program's colours
+    void DrawSky();                                              // updates _sky
     void DrawShadows(const Camera& camera, std::span<const MeshDraw> casters);  // in GlShadows.cpp
     void UploadScene();                // copies _scene to graphics memory, where programs read it
     void Clear(const Colour& colour);  // clears the colours and the depth of the target
@@ -77,6 +84,7 @@ class GlDrawing : public Drawing {
     GlTargets _targets{_textures};
     bool _isScreenFilled = false;   // whether anything was drawn to the screen in this frame
     std::optional<GlState> _state;  // the state that was applied last
+    bool _isPicture = false;        // whether the camera draws a picture for the user interface
 
     GlScene _scene{};
     GLuint _sceneBuffer = 0;       // the uniform buffer with the values of _scene

@@ -95,17 +95,20 @@ vec3 UnitNormal() { return dot(Normal, Normal) > 0.0 ? normalize(Normal) : vec3(
 // The part of the sunlight that reaches the pixel: 1 in full light, less in shadow.
 float Shadow() {
     int last = int(ShadowSettings.y) - 1;
-    if (last < 0 || ReceivesShadow < 0.5 || dot(FromEye, CameraForward.xyz) > ShadowEnds[last]) return 1.0;
+    if (last < 0 || ReceivesShadow < 0.5) return 1.0;
+    // Shadows fade away over the last fifth of their distance. Otherwise, they would appear suddenly while driving.
+    float strength = ShadowSettings.x * min(1.0, 5.0 - 5.0 * dot(FromEye, CameraForward.xyz) / ShadowEnds[last]);
+    if (strength <= 0.0) return 1.0;
     int cascade = 0;
     while (cascade < last && length(FromEye) > ShadowEnds[cascade]) ++cascade;
     vec3 onMap = (ToShadow[cascade] * vec4(FromEye, 1.0)).xyz;
     float light = 0.0;
     float step = ShadowSettings.z / float(textureSize(ShadowMap, 0).x);
-    if (step == 0.0) return mix(1.0, texture(ShadowMap, vec4(onMap.xy, float(cascade), onMap.z)), ShadowSettings.x);
+    if (step == 0.0) return mix(1.0, texture(ShadowMap, vec4(onMap.xy, float(cascade), onMap.z)), strength);
     for (float x = -1.0; x <= 1.0; x += 1.0)
         for (float y = -1.0; y <= 1.0; y += 1.0)
             light += texture(ShadowMap, vec4(onMap.xy + step * vec2(x, y), float(cascade), onMap.z));
-    return mix(1.0, light / 9.0, ShadowSettings.x);
+    return mix(1.0, light / 9.0, strength);
 }
 
 // A light map already includes the light of the sun. Multiply its colour by this value to darken it in shadows.
@@ -139,7 +142,13 @@ uniform vec3 MainOffset;  // xy: Material::MainOffset, z: Texture::MipBias
 vec4 Texel() { return texture(_MainTex, Uv0.xy + MainOffset.xy, MainOffset.z); }
 )";
 
-constexpr const char* pixelMain = "\nvoid main() { Out = Pixel(); }\n";
+constexpr const char* pixelMain = R"(
+uniform vec4 Limits;  // the allowed range of colours (xy) and of alpha (zw)
+void main() {
+    vec4 colour = Pixel();
+    Out = vec4(clamp(colour.rgb, Limits.x, Limits.y), clamp(colour.a, Limits.z, Limits.w));
+}
+)";
 
 // The GLSL type of a property.
 const char* TypeOf(Shader::Kind kind) {
@@ -269,6 +278,7 @@ GlProgram& GlPrograms::Build(const Shader& shader, int pass, const std::vector<s
     glUniform1i(glGetUniformLocation(program.Name, "SkyMap"), SkyUnit);
     program.MainOffset = glGetUniformLocation(program.Name, "MainOffset");
     program.ReceivesShadow = glGetUniformLocation(program.Name, "ReceivesShadow");
+    program.Limits = glGetUniformLocation(program.Name, "Limits");
     if (!GlState::DependsOnMaterial(shader))
         program.State = GlState::Of([&](Property property) { return shader.Default(property); });
     int unit = 0;

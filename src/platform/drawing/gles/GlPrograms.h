@@ -46,7 +46,7 @@ struct GlProgram {
     GLuint Name = 0;  // 0 if the shader cannot be compiled
     std::vector<Uniform> Uniforms;
     std::vector<Property> InstanceProperties;  // properties that each instance of a batch has a value for
-    GLint MainOffset = -1, ReceivesShadow = -1;
+    GLint MainOffset = -1, ReceivesShadow = -1, Limits = -1;
     std::optional<GlState> State;  // has no value if each material has a state of its own
 };
 

@@ -43,6 +43,30 @@ bool GlState::DependsOnMaterial(const Shader& shader) {
     return std::ranges::any_of(all, [&](Property property) { return shader.Has(property); });
 }
 
+// Half floats can be brighter than 1, so a factor of "one minus the target's colour" can be negative, too. It
+// does no harm if the target's whole colour is added.
+bool GlState::CanBlendBelowZero() const {
+    constexpr int one = 1;
+    constexpr int oneMinusTarget = 4;
+    constexpr int subtract = 1;
+    constexpr int reverseSubtract = 2;
+    return Operation == subtract || Operation == reverseSubtract || Destination == oneMinusTarget ||
+           (Source == oneMinusTarget && Destination != one);
+}
+
+bool GlState::ReadsTargetAlpha() const {
+    // These factors are the target's alpha, one minus that, and the "saturated" alpha.
+    const auto isTargetAlpha = [](int factor) { return factor >= 7 && factor <= 9; };
+    return isTargetAlpha(Source) || isTargetAlpha(Destination);
+}
+
+Vec4 GlState::Limits() const {
+    constexpr float any = 65504;  // the largest half float
+    if (Constant) return {*Constant, *Constant, *Constant, *Constant};
+    if (IsBlended()) return {0, 1, 0, 1};
+    return KeepsTargetOpaque ? Vec4{-any, any, 1, 1} : Vec4{-any, any, -any, any};
+}
+
 void GlState::Apply() const {
     static constexpr GLenum factors[] = {GL_ZERO,
                                          GL_ONE,
@@ -61,8 +85,14 @@ void GlState::Apply() const {
         const GLenum from = factors[Source];
         const GLenum to = factors[Destination];
         glEnable(GL_BLEND);
-        glBlendFuncSeparate(from, to, KeepsTargetOpaque ? GL_ONE : from, to);
-        glBlendEquation(operations[Operation]);
+        const GLenum operation = operations[Operation];
+        if (KeepsTargetOpaque) {
+            glBlendFuncSeparate(from, to, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+            glBlendEquationSeparate(operation, GL_FUNC_ADD);
+        } else {
+            glBlendFunc(from, to);
+            glBlendEquation(operation);
+        }
     } else {
         glDisable(GL_BLEND);
     }

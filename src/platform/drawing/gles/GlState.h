@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "platform/assets/Material.h"
 
@@ -17,7 +18,8 @@ struct GlState {
     int Cull = 2;   // the faces that are not drawn: 0 none, 1 front, 2 back
     bool WritesDepth = true;
     bool IsMirrored = false;         // the transform mirrors the mesh, which swaps front and back faces
-    bool KeepsTargetOpaque = false;  // blending does not reduce the alpha of an opaque target
+    bool KeepsTargetOpaque = false;  // an opaque target stays opaque, and solid meshes are opaque
+    std::optional<float> Constant;   // replaces the colours of the mesh, and their alpha
 
     // Reads the state from the properties of a material. valueOf returns the value of a property.
     static GlState Of(const std::function<PropertyValue(Property)>& valueOf);
@@ -25,6 +27,14 @@ struct GlState {
     static bool DependsOnMaterial(const Shader& shader);
 
     bool IsBlended() const { return Source != 1 || Destination != 0 || Operation != 0; }
+    // Whether blending can result in negative colours. Only a target of half floats can contain them.
+    bool CanBlendBelowZero() const;
+    // Whether a factor depends on the target's alpha, which can be above 1 in a target of half floats.
+    bool ReadsTargetAlpha() const;
+    // Returns the range to which the program must limit its colours (X to Y) and their alpha (Z to W). OpenGL
+    // only limits them by itself if the target consists of bytes. Without the limits, the same effect would
+    // have other colours in a target of half floats.
+    Vec4 Limits() const;
     void Apply() const;  // sets the state of the current OpenGL context
     bool operator==(const GlState&) const = default;
 };
