@@ -1050,6 +1050,7 @@ TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheRecordedImage) {
     Device::MaxSamples = 4;
     Demo::BuildShowcase();
     Frame::Run(0.1);
+    Files::Delete("Showcase.png");
     Screen::Capture("Showcase.png");
     Frame::Run(0.1);
     EXPECT_TRUE(Testing::IsImageAsRecorded("gles/Showcase.png", "Showcase.png"));
