@@ -26,6 +26,8 @@ class WorkerPool {
     // before it ends, because tasks may use static objects, which are destroyed then.
     static WorkerPool& Shared();
 
+    int ThreadCount() const { return _threadCount; }
+
     // Waits until the running tasks have ended. Tasks that have not started yet, or that are added later,
     // never run: their futures throw std::future_error (broken_promise). Throws an InvalidOperationException
     // if a task of this pool calls it. A task that destroys the pool ends the process with this exception.

@@ -312,7 +312,7 @@ TEST_F(GameSoundTest, FindsEffectsWithoutAFreeWorkerThread) {
     std::promise<void> hasFound;
     const auto found = hasFound.get_future().share();
     std::vector<std::future<std::future_status>> busyWorkers;
-    for (unsigned i = 0; i < std::max(2u, std::thread::hardware_concurrency()); ++i)
+    for (int i = 0; i < WorkerPool::Shared().ThreadCount(); ++i)
         busyWorkers.push_back(
             WorkerPool::Shared().Run([found] { return found.wait_for(std::chrono::seconds(5)); }));
     EXPECT_TRUE(GameSound::Has("engine"));

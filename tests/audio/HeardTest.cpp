@@ -202,10 +202,11 @@ TEST_F(HeardTest, PlaysADriveAsRecorded) {
     Listener::SetPaused(true);
     Hear("in a pause", 0);
     speech->Close();
-    Text += "the log\n";
-    for (const std::string& line : Log.Lines())
-        if (line.starts_with("sound: ")) Text += "    " + line + "\n";
     EXPECT_TRUE(Testing::IsAsRecorded("audio/Drive.txt", Text, Tolerance));
+    std::string log;
+    for (const std::string& line : Log.Lines())
+        if (line.starts_with("sound: ")) log += line + "\n";
+    EXPECT_TRUE(Testing::IsAsRecorded("audio/DriveLog.txt", log));
 }
 
 }  // namespace

@@ -29,6 +29,7 @@ TEST(Files, ReplacesAppendsLocksAndDeletesWithoutLeavingTemporaryFiles) {
     const std::string path = folder + "/a/b/file";
     EXPECT_EQ(Files::Size(path), -1);
     Files::Replace(path, "first, longer");
+    Files::Replace(path + ".tmp", "what remains if the app is killed while it replaces the file");
     Files::Replace(path, "second");
     EXPECT_EQ(Files::ReadText(path), "second");
     EXPECT_EQ(Files::FilesBelow(folder), std::vector<std::string>{"a/b/file"});

@@ -169,7 +169,7 @@ TEST_F(DirectUpdateTest, InstallsNothingAfterThePlayerHasCancelled) {
     Gui::Press("ยกเลิก");
     Frame::Run(0.1);
     end.set_value();
-    AwaitEndOfBanner();
+    EXPECT_NEAR(AwaitEndOfBanner(), 3, 0.8f);
     EXPECT_EQ(Result, "cancelled by the player;");
     EXPECT_EQ(Installer::Calls, 0);
 }

@@ -168,6 +168,7 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Texture != LoginArt::Bg(); }));
     EXPECT_TRUE(image->Shown.Texture.As<RenderTexture>());
     EXPECT_GT(image->Shown.Texture->Width(), 1000);
+    EXPECT_TRUE(SceneObject::Find("LoginVideo")->Get<VideoPlayer>()->Loops);
     LoginArt::PlayVideo();  // it is already playing
     EXPECT_EQ(Thing::Count<VideoPlayer>(), 1);
     LoginArt::StopVideo();

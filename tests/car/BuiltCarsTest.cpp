@@ -89,12 +89,6 @@ std::string DescriptionOf(const CarBuilder::Built& car) {
         shown->Shape = far.Mesh;
         shown->Materials = far.Materials;
     }
-    // The parts are in the order in which the disk lists their folders.
-    std::map<std::string, Ref<SceneObject>> children;
-    for (std::size_t i = 0; i < car.Root->ChildCount(); ++i)
-        children[car.Root->Child(i)->Name] = car.Root->Child(i);
-    std::size_t index = 0;
-    for (const auto& [name, child] : children) child->SetSiblingIndex(index++);
     text += "\n" + Testing::Describe(car.Root) + "\nthe paint of the body:\n";
     const auto textureOf = [&car](const char* name, std::size_t submesh) {
         return car.Root->Child(name)->GetAll<MeshRenderer>().at(0)->Materials.at(submesh)->MainTexture();

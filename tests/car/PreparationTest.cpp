@@ -2,7 +2,6 @@
 #include <filesystem>
 #include <functional>
 #include <latch>
-#include <thread>
 
 #include "base/Futures.h"
 #include "base/WorkerPool.h"
@@ -122,8 +121,8 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
 // Gives workers of the shared pool a task that lasts until End is called.
 class BusyWorkers {
   public:
-    explicit BusyWorkers(unsigned count) : _started(count) {
-        for (unsigned i = 0; i < count; ++i)
+    explicit BusyWorkers(int count) : _started(count) {
+        for (int i = 0; i < count; ++i)
             WorkerPool::Shared().Run([this, ended = _ended] {
                 _started.count_down();
                 ended.wait();
@@ -140,8 +139,7 @@ class BusyWorkers {
 
 TEST_F(PreparationTest, IsDoneWhenEverythingHasBeenRead) {
     Destroy(CarBuilder::Build("sedan", {}, {}, 0).Root);  // Now the images are in memory, but not the models.
-    const unsigned workers = std::max(2u, std::thread::hardware_concurrency());
-    BusyWorkers allButOne(workers - 1), one(1);
+    BusyWorkers allButOne(WorkerPool::Shared().ThreadCount() - 1), one(1);
     allButOne.WaitUntilStarted();
     one.WaitUntilStarted();
     const auto preparation = CarBuilder::Prepare("sedan", 0, {}, 0);

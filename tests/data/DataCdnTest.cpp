@@ -15,6 +15,7 @@
 #include "standins/phone/DiskFaults.h"
 #include "standins/servers/DataServer.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
 
 namespace Velmora::World {
 namespace {
@@ -63,14 +64,10 @@ struct DataCdnRun : testing::Test {
     using Test = void (*)(Demo::DataServer& server, const Testing::TempFolder& folder);
 
     static void InOwnProcess(Test test) {
-        GTEST_FLAG_SET(death_test_style, "threadsafe");
-        EXPECT_EXIT(
-            {
-                WithServer(test);
-                IoThreads::Stop();
-                _exit(HasFailure() ? 1 : 0);
-            },
-            testing::ExitedWithCode(0), "");
+        Testing::InFreshProcess([test] {
+            WithServer(test);
+            IoThreads::Stop();
+        });
     }
     static void WithServer(Test test) {
         Demo::DataServer server;

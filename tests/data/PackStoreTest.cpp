@@ -281,7 +281,10 @@ TEST(PackStore, ReportsPacksThatAFullDiskCouldNotSave) {
     const TempFolder folder;
     PackStore store(folder.Path);
     store.Write("cars/a", Content("a", 1));
-    store.Flush();
+    // The part of a file that did not fit must not take the space that the index needs.
+    DiskFaults::SetFreeSpace(1000);
+    EXPECT_THROW(store.Write("cars/c", Content("c", 1)), IoException);
+    EXPECT_TRUE(store.Flush().empty()) << "The stored files are lost at the next start.";
     DiskFaults::SetFreeSpace(5000);
     store.Write("cars/b", Content("b", 1));
     EXPECT_THROW(store.Write("cars/c", Content("c", 1)), IoException);

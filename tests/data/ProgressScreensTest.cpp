@@ -142,6 +142,7 @@ TEST(ProgressScreens, ShowEachStepOfADownloadAndOfPatches) {
         DiskFaults::FailAllButChanges("", 0);
         ASSERT_TRUE(phone.Shows(
             "0.60  กำลังดาวน์โหลดข้อมูลเกม  2 / 3 ไฟล์  (1.5 / 2.5 MB)  ·  หยุดนิ่ง N วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ"));
+        ASSERT_TRUE(phone.WaitsForServer());
         // The app waits until the disk answers, instead of downloading the file again.
         phone.Server.TakeRequests();
         DiskFaults::FailAllButChanges(Platform::App::DataFolder, 500);

@@ -151,7 +151,7 @@ std::string Play(const std::vector<int>& moments, BubbleFile bubbleFile = Bubble
     return stage.Play(moments, prepare, describeFlames);
 }
 
-TEST(CarRunTest, GivesTheRendererTheSameEffectsAsBefore) {
+TEST(CarRunTest, GivesTheRendererTheRecordedEffects) {
     InFreshProcess([] {
         EXPECT_TRUE(IsAsRecorded("effects/Car.txt", Play({650, 1550, 3500}), DrawTolerance));
     });

@@ -74,7 +74,7 @@ std::string TextOf(const EffectGroups::Item& item) {
                               ShortFixed(item.SpeedFade(99), 2));
 }
 
-TEST(EffectListTest, FindsTheSameItemsAndGroupsAsBefore) {
+TEST(EffectListTest, FindsTheRecordedItemsAndGroups) {
     InFreshProcess([] {
         Testing::Stage stage;
         stage.SaveList(List);

@@ -218,8 +218,11 @@ TEST_F(FxManagerTest, EndsAnEffectWhosePlayerIsDestroyed) {
 TEST_F(FxManagerTest, ShowsGroupsAtAnchors) {
     const auto first = FxManager::ShowGroupAnchored("all", World, false, 60);
     ASSERT_EQ(first.size(), 3u);
-    Frame::Run(0.05);  // the first effect lasts for 100 ms, of which 60 were skipped
-    EXPECT_FALSE(first[0]);
+    const auto again = FxManager::ShowGroupAnchored("all", World, false, 60);
+    // The first effect of the group lasts for 100 ms, of which 60 were skipped. One effect ends in each
+    // frame.
+    for (int i = 0; i < 2; ++i) Frame::Run(0.05);
+    EXPECT_FALSE(first[0] || again[0]) << "An effect that was shown twice at one place does not end.";
     const auto second = FxManager::ShowGroupAnchored("ALL", World, true, 0);
     ASSERT_EQ(second.size(), 3u);
     EXPECT_EQ(second[1], first[1]);

@@ -68,7 +68,7 @@ SceneNode Effect() {
             group, hidden, Sparks(), {.Name = "board", .Class = "ReBillboard", .Body = StreamWriter()(1u)}}};
 }
 
-TEST(LogRunTest, LogsTheSameAsBefore) {
+TEST(LogRunTest, LogsWhatIsRecorded) {
     InFreshProcess([] {
         Resources::Put("config", "-fxlog -perfreport");
         Stage stage;

@@ -95,7 +95,7 @@ SceneNode Meshes() {
     return root;
 }
 
-TEST(MeshRunTest, GivesTheRendererTheSameMeshesAsBefore) {
+TEST(MeshRunTest, GivesTheRendererTheRecordedMeshes) {
     InFreshProcess([] {
         Stage stage;
         stage.Save("meshes", Meshes());

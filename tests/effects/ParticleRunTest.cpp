@@ -176,7 +176,7 @@ SceneNode ParticleLayer(const std::vector<FxEmitterDef>& emitters) {
     return layer;
 }
 
-TEST(ParticleRunTest, GivesTheRendererTheSameParticlesAsBefore) {
+TEST(ParticleRunTest, GivesTheRendererTheRecordedParticles) {
     InFreshProcess([] {
         Stage stage;
         stage.Save("particles",

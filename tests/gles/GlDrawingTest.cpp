@@ -704,6 +704,11 @@ TEST_F(GlDrawingTest, AppliesSunlightShadowsAndFog) {
     SceneEnvironment::FogStart = 0;
     SceneEnvironment::FogEnd = 10;
     ExpectNear(DrawAndReadPixel(16, 16), {0.375f, 0.25f, 0.75f});
+    const auto smoke = CopyMaterial("Materials/FxAlpha");
+    smoke->SetMainTexture(OneColour(Colour::White()));
+    wall->Materials = {smoke};
+    SCOPED_TRACE("smoke in the fog");
+    ExpectNear(DrawAndReadPixel(16, 16), {0.5f, 0.5f, 1});
     SceneEnvironment::HasFog = false;
     SceneEnvironment::Ambient = Colour::Black();
     Destroy(root);
@@ -1181,6 +1186,7 @@ TEST_F(GlDrawingTest, DrawsTheShowcaseLikeTheRecordedImage) {
     Device::MaxSamples = 4;
     Demo::BuildShowcase();
     Frame::Run(0.1);
+    Files::Delete("Showcase.png");
     Screen::Capture("Showcase.png");
     Frame::Run(0.1);
     EXPECT_TRUE(Testing::IsImageAsRecorded("gles/Showcase.png", "Showcase.png"));

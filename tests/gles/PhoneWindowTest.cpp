@@ -95,6 +95,7 @@ class Player : public Component {
 TEST(PhoneWindowTest, DrawsNothingInTheBackground) {
     InPhoneWindow([](Window& window) {
         SceneObject::Create("player")->Add<Player>();
+        EXPECT_EQ(SDL_GL_GetSwapInterval(), 1) << "The window does not wait for the display.";
         window.Run();
         EXPECT_EQ(shownFrames, 2);
     });

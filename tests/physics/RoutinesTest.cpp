@@ -6,7 +6,8 @@
 //
 // To record anew what has deliberately changed, run RECORD=1 ./test DoWhatIsRecorded. This keeps all trials
 // that still work, with new hashes. To add a trial, write it with any hash and record anew. If a routine has
-// no trials, for example because you have deleted them, this chooses new ones.
+// no trials, for example because you have deleted them, this chooses new ones. A routine with "-" has none,
+// because it gives no result on any of the made-up memories that were tried.
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>

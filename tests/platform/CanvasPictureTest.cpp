@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "base/Files.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
 #include "platform/canvas/Controls.h"
@@ -91,6 +92,7 @@ TEST(CanvasPictureTest, LooksAsRecorded) {
     Frame::Run(1);
     growing->Style.Size = 39;
     Input::Move({110, 85});
+    Files::Delete("Canvas.png");
     Screen::Capture("Canvas.png");
     Frame::Run(1);
     EXPECT_TRUE(Testing::IsImageAsRecorded("platform/Canvas.png", "Canvas.png"));

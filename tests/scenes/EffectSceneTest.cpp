@@ -276,14 +276,16 @@ TEST_F(EffectSceneTest, EvaluatesCurvesStepsAndMissingKeys) {
     EXPECT_EQ(EffectKeys().At(1), Vec4());
 
     // Axes without keys keep the value of the node.
-    StreamWriter height;
-    height(5u, 0u).Zeros(16).Append(Track(1, {}, 8)).Append(Track(1, {}, 8)).Append(Track(1, {{0, {3}}}, 8));
-    const auto tall =
-        Read(
-            SceneNode{.Properties = {PoseTracks(Track(1, {}, 16), {}, height)}, .Scale = {5, 6, 7}}.Written())
-            ->Root;
-    EXPECT_FALSE(tall->PosKeys);
-    EXPECT_EQ(tall->SclKeys->At(1), (Vec4{5, 6, 3, 0}));
+    const Vec4 scales[] = {{3, 6, 7, 0}, {5, 3, 7, 0}, {5, 6, 3, 0}};
+    for (int axis = 0; axis < 3; ++axis) {
+        StreamWriter scale;
+        scale(5u, 0u).Zeros(16);
+        for (int i = 0; i < 3; ++i) scale.Append(i == axis ? Track(1, {{0, {3}}}, 8) : Track(1, {}, 8));
+        const SceneNode node{.Properties = {PoseTracks(Track(1, {}, 16), {}, scale)}, .Scale = {5, 6, 7}};
+        const auto root = Read(node.Written())->Root;
+        EXPECT_FALSE(root->PosKeys);
+        EXPECT_EQ(root->SclKeys->At(1), scales[axis]) << "with keys for axis " << axis;
+    }
 }
 
 TEST_F(EffectSceneTest, ConvertsRotationsToEngineSpace) {

@@ -27,7 +27,9 @@ template <class F> void InFreshProcess(F run) {
     const TempFolder folders;
     setenv(TempFolder::Parent, folders.Path.c_str(), 1);
     EXPECT_EXIT(runAndExit(), testing::ExitedWithCode(0), "");
-    unsetenv(TempFolder::Parent);
+    // A test may call this function several times. The new process of a later call also gets here, and must
+    // keep its temporary folders in the one that the first process deletes.
+    setenv(TempFolder::Parent, Files::Parent(folders.Path).c_str(), 1);
 }
 
 }  // namespace Velmora::Testing

@@ -13,7 +13,10 @@
 
 namespace Velmora::Testing {
 
-bool IsRecording() { return std::getenv("RECORD") != nullptr; }
+bool IsRecording() {
+    const char* const value = std::getenv("RECORD");
+    return value && std::string_view(value) == "1";
+}
 
 std::string RecordPath(const std::string& name) { return Files::Join(TESTS_FOLDER, name); }
 

@@ -1,5 +1,4 @@
-// A local address that never accepts a connection and never refuses one, like a server behind a broken
-// network.
+// A local address that neither accepts a connection nor refuses one, like a server behind a broken network.
 #pragma once
 
 #include <arpa/inet.h>
@@ -14,7 +13,7 @@ namespace Velmora::Testing {
 
 class SilentServer {
   public:
-    // Listens, but never accepts. After one connection, the queue of the listener is full, and the system
+    // Listens, but accepts nothing. After one connection, the queue of the listener is full, and the system
     // ignores all further attempts to connect. The object's own connections fill the queue.
     explicit SilentServer(const char* host = "127.0.0.1", int port = 0) {
         sockaddr_in address{};
@@ -37,6 +36,9 @@ class SilentServer {
     SilentServer& operator=(const SilentServer&) = delete;
 
     int Port() const { return _port; }
+    // From now on, the system accepts connections, but nothing answers. Clients that are already trying to
+    // connect succeed when the system tries again for them: after 1 s, 3 s, 7 s and so on.
+    void AcceptConnections() { listen(_listener, 16); }
 
   private:
     static int NewClient() { return socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0); }

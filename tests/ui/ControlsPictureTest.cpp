@@ -1,6 +1,7 @@
 // Draws a screen with everything that a user interface can consist of, and compares it with a recorded image.
 #include <gtest/gtest.h>
 
+#include "base/Files.h"
 #include "platform/Frame.h"
 #include "platform/canvas/Gui.h"
 #include "platform/device/Input.h"
@@ -136,6 +137,7 @@ TEST(ControlsPictureTest, LooksAsRecorded) {
     Input::Press({field.X + 100, field.Y + 30});
     Frame::Run(1);
     Input::Move({field.X + 200, field.Y + 30});
+    Files::Delete("Controls.png");
     Screen::Capture("Controls.png");
     Frame::Run(1);
     EXPECT_TRUE(Testing::IsImageAsRecorded("ui/Controls.png", "Controls.png"));

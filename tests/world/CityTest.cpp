@@ -114,7 +114,7 @@ class CityTest : public WorldTest {
     // Runs a frame, and then waits until all workers have finished what they were doing.
     static void RunFrameAndWorkers() {
         Frame::Run(0.02);
-        const int workers = static_cast<int>(std::max(2u, std::thread::hardware_concurrency()));
+        const int workers = WorkerPool::Shared().ThreadCount();
         const auto free = std::make_shared<std::latch>(workers + 1);
         for (int i = 0; i < workers; ++i) WorkerPool::Shared().Run([free] { free->arrive_and_wait(); });
         free->arrive_and_wait();

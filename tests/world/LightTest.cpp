@@ -73,12 +73,12 @@ std::string DescribeShadows() {
 
 std::string DescribeQuality() {
     const auto camera = Camera::Main();
+    const PixelSize size = camera->TargetSize();
     const std::string anisotropy =
         Quality::Filtering == Quality::Anisotropy::Forced
             ? fmt::format("{} to {}", Quality::MinAnisotropy, Quality::MaxAnisotropy)
             : "of the textures";
-    return DescribeShadows() +
-           fmt::format("  an image of {} x {} pixels\n", Screen::Size().Width, Screen::Size().Height) +
+    return DescribeShadows() + fmt::format("  an image of {} x {} pixels\n", size.Width, size.Height) +
            fmt::format("  {} samples, {} mip levels skipped, anisotropy {}, {}{}\n", Quality::Samples,
                        Quality::SkippedMipLevels, anisotropy, camera->IsHdr ? "half floats" : "bytes",
                        EnvPreset::Bloom->IsEnabled() ? ", bloom" : "") +
@@ -91,13 +91,19 @@ std::string DescribeQuality() {
 
 class LightTest : public WorldTest {
   protected:
-    // Writes a sky whose texture has this red part. The sky is a triangle, which is 1000 m high.
+    // Writes a sky whose texture has this red part. The sky is a triangle, 1000 m long and 100 m high, with a
+    // small moon.
     void WriteSky(const std::string& name, std::uint8_t red, float halfWidth) {
+        const SceneNode moon{
+            .Name = "moon",
+            .Class = "ReTriList",
+            .Body = Triangles({{0, 0, 90}, {1, 0, 90}, {0, 1, 90}}, {{}, {}, {}}, {0, 1, 2})};
         const SceneNode dome{.Name = "dome",
                              .Class = "ReTriList",
                              .Properties = {TextureProperty(name)},
                              .Body = Triangles({{-halfWidth, 0, 0}, {halfWidth, 0, 0}, {0, 1000, 100}},
-                                               {{}, {}, {}}, {0, 1, 2})};
+                                               {{}, {}, {}}, {0, 1, 2}),
+                             .Children = {moon}};
         Write("skydome/" + name + "/skydome.0m", dome.Written().Bytes);
         Write("skydome/" + name + "/" + name + ".png", EncodePng({1, 1, {{red, 0, 0, 255}}}));
     }

@@ -4,7 +4,9 @@
 #include <fmt/ranges.h>
 
 #include <cctype>
+#include <chrono>
 #include <cmath>
+#include <thread>
 
 #include "base/Numbers.h"
 #include "formats/Mats.h"
@@ -12,6 +14,7 @@
 #include "platform/assets/Bitmap.h"
 #include "platform/core/Time.h"
 #include "platform/drawing/Camera.h"
+#include "platform/drawing/Drawing.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "standins/files/SceneWriter.h"
 #include "tests/support/FreshProcess.h"
@@ -189,6 +192,15 @@ std::string SamplingOf(const Asset<Texture>& texture) {
 
 // ---- The tests
 
+// A renderer that needs more time to copy a texture than the city may use in a frame. So each tile is built
+// in several frames, as on real phones.
+struct SlowDrawing final : Drawing {
+    using Drawing::Prepare;
+    void Prepare(const Asset<Texture>&) override {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+};
+
 class TileTest : public WorldTest {
   protected:
     // Each image has a colour of its own.
@@ -263,7 +275,9 @@ TEST_F(TileTest, HasEverythingThatItsFilesContain) {
         for (const std::string& image : images) Files::Delete(_folder / (image + ".png"));
 
         Camera::SetMain(SceneObject::Create("camera")->Add<Camera>());
+        Drawing::Set(std::make_unique<SlowDrawing>());
         const auto city = SceneObject::Create("city")->Add<CityStreamer>();
+        city->BuildBudgetMs = 5;
         FieldTriangles field;
         city->TileParsed().Add(
             [&](const std::string& name, const KqfTile* tile) { field.Prepare(name, tile); });

@@ -130,7 +130,8 @@ void PackStore::OpenForWriting(Pack& pack) {
     pack.IsWritable = true;
 }
 
-// It does no harm if this fails, because the next file overwrites the bytes.
+// If this fails, no stored file is damaged, because the next file overwrites the bytes after Pack::Length.
+// But on a full disk, they may take the space that the index needs, so that Flush cannot save the pack.
 void PackStore::TryTruncate(Pack& pack) {
     Try([&] {
         OpenForWriting(pack);

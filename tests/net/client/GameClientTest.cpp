@@ -342,14 +342,18 @@ TEST_F(GameClientTest, ConnectsToAllAgentsBeforeItLogsInToTheFirst) {
 // The logins to the first two agents take 6 seconds each. The other two close their connections before that.
 TEST_F(GameClientTest, LogsInToAllHealthyAgentsEvenIfOthersDoNotAnswer) {
     const Testing::SilentServer unreachable;
-    const Testing::RawServer mute;  // the system accepts connections for it, but nothing answers
+    Testing::SilentServer mute;  // accepts connections after a while, but never answers
     StartServer({.Agents = 4,
                  .OtherAgentPorts = {{"agent1", unreachable.Port()}, {"agent2", mute.Port()}},
                  .MaxAgentSilence = 3s});
     ASSERT_EQ(Login(), "");
-    ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
+    auto selecting = Client.SelectAsync(GameServer::Character);
+    std::this_thread::sleep_for(500ms);
+    mute.AcceptConnections();
+    ASSERT_EQ(selecting.get(), std::nullopt);
     EXPECT_TRUE(CountLogged("agent agent1: Connection timed out"));
-    EXPECT_TRUE(CountLogged("agent agent2: login failed"));
+    EXPECT_TRUE(CountLogged("agent agent2: login failed"))
+        << "The client did not wait for a slow connection.";
     for (const std::string agent : {"agent3", "agent4"}) {
         EXPECT_TRUE(CountLogged("agent " + agent + "@")) << agent;
         EXPECT_EQ(CountPolled(agent, "Disconnected"), 0);

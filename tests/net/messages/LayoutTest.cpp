@@ -95,7 +95,8 @@ TEST_F(Layouts, HandWrittenMessagesHaveTheirFieldsInTheRecordedOrder) {
         items.resize(8, items[0]);
         for (std::uint8_t kind = 0; kind < 8; ++kind) items[kind].Kind = kind;
     });
-    EXPECT_TRUE(Testing::IsAsRecorded("net/messages/Layouts.txt", text));
+    EXPECT_TRUE(Testing::IsAsRecorded("net/messages/Layouts.txt", text))
+        << "If a message has a new field, add its name to MessageFields.cpp before you record anew.";
 }
 
 // Writes the fields of a schema with their marks.
@@ -134,7 +135,8 @@ TEST_F(Layouts, GeneratedMessagesHaveTheFieldsOfTheirSchemaAsRecorded) {
     }
     EXPECT_TRUE(Testing::IsAsRecorded("net/catalogue/Layouts.txt", text));
 
-    // The fields of these messages were marked by their names in C++, and not by their order in the schema.
+    // The text would be the same if the generated code swapped the names of two fields. So the fields of some
+    // messages are also marked by their names in C++.
     for (const MarkedMessage& marked :
          {Testing::MakeMarked(ClassOf<GopObsPosition>), Testing::MakeMarked(ClassOf<GopMovMove>),
           Testing::MakeMarked(ClassOf<GopMovTrafficRoute>), Testing::MakeMarked(ClassOf<PcShutdownEvent>)})

@@ -1,5 +1,6 @@
 // Tests complete drives with a stand-in car. It must drive as a car does, and with the same bits on every
 // machine.
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -9,9 +10,18 @@
 #include "physics/runtime/layout/Constants.h"
 #include "physics/runtime/layout/Routines.h"
 #include "tests/physics/car/TestDrive.h"
+#include "tests/support/Recorded.h"
 
 namespace Velmora::Exact {
 namespace {
+
+// Compares the state of the car and its wheels after each tick with the recorded one. The hash must be the
+// same for every compiler, optimisation and processor. If it changes without a deliberate change of the
+// rules, the game has changed: correct the code, do not record anew.
+testing::AssertionResult HasRecordedHash(const TestDrive& drive, const std::string& name) {
+    return Testing::IsAsRecorded("physics/car/hashes/" + name + ".txt",
+                                 fmt::format("{}\n", drive.Hash.Value()));
+}
 
 TEST(Drive, FallsAndComesToRest) {
     TestDrive drive;
@@ -114,7 +124,7 @@ TEST(Drive, DoesEachSkillMove) {
     EXPECT_TRUE(moves.SuperStop()) << moves.Last;
     drive.Run(150, {.Brake = 1});
     EXPECT_LT(drive.Moves.Speed(), fast * 0.7f);
-    EXPECT_EQ(drive.Hash.Value(), 18269028589629111507u);
+    EXPECT_TRUE(HasRecordedHash(drive, "SkillMoves"));
 }
 
 TEST(Drive, IsStoppedByAnotherCar) {
@@ -140,7 +150,7 @@ TEST(Drive, IsStoppedByAnotherCar) {
     drive.Car.BeginPairs();
     drive.Run(500, {.Throttle = 1});
     EXPECT_LT(drive.Car.Position(1), -20);
-    EXPECT_EQ(drive.Hash.Value(), 2191405947659368402u);
+    EXPECT_TRUE(HasRecordedHash(drive, "OtherCar"));
 }
 
 // The hull of the other car must move with its body.
@@ -163,7 +173,7 @@ TEST(Drive, IsHitByACarThatMoves) {
     }
     EXPECT_TRUE(drive.Car.AiTouched(other));
     EXPECT_GT(drive.Car.Position(1), before + 0.1f);
-    EXPECT_EQ(drive.Hash.Value(), 18326177336650387623u);
+    EXPECT_TRUE(HasRecordedHash(drive, "MovingCar"));
 }
 
 // In the air and on its side, the forces act along other axes than while the car stands on its wheels.
@@ -174,12 +184,9 @@ TEST(Drive, LandsOnItsSide) {
     drive.Set(X86::SimBody::AngularVelocity, {X86::F32(), X86::F32(14), X86::F32()});
     drive.Run(1000, {.Steer = 0.5f, .Brake = 1});
     EXPECT_TRUE(drive.Car.OnGround());
-    EXPECT_EQ(drive.Hash.Value(), 11396752729090696170u);
+    EXPECT_TRUE(HasRecordedHash(drive, "OnItsSide"));
 }
 
-// The hashes contain the state of the car and its wheels after each tick. They must be the same for every
-// compiler, optimisation and processor. If one changes, the game has changed: correct the code, not the
-// number.
 TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     TestDrive drive(true);
     drive.Run(50, {});
@@ -193,7 +200,7 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     drive.Moves.DriftEnd();
     drive.Run(400, {.Steer = 0.3f, .Brake = 1});
     EXPECT_TRUE(std::isfinite(drive.Car.Position(0)));
-    EXPECT_EQ(drive.Hash.Value(), 15940726938429532200u);
+    EXPECT_TRUE(HasRecordedHash(drive, "Ramp"));
 
     // Now the car drives along walls.
     const float x = drive.Car.Position(0);
@@ -203,7 +210,7 @@ TEST(Drive, GivesTheSameBitsOnEveryMachine) {
     drive.Run(200, {.Steer = -0.3f, .Brake = 1});
     drive.Run(400, {.Steer = -0.2f, .Throttle = 1});
     EXPECT_LT(std::max(std::abs(drive.Car.Position(0) - x), std::abs(drive.Car.Position(1) - y)), 12);
-    EXPECT_EQ(drive.Hash.Value(), 18351517506245657904u);
+    EXPECT_TRUE(HasRecordedHash(drive, "Walls"));
 }
 
 // Other code of the app may change how a thread rounds numbers.

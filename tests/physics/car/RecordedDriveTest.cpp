@@ -34,7 +34,7 @@ class RecordedDrive : public TestDrive {
 
     // Adds a remark to the next line, unless it already has the same one.
     void Remark(const std::string& text) {
-        if (_remarks.find(text) == std::string::npos) _remarks += " " + text;
+        if ((_remarks + " ").find(" " + text + " ") == std::string::npos) _remarks += " " + text;
     }
     // Logs what a skill move has done, or why it was not possible.
     void Note(bool isDone) {
