@@ -11,6 +11,7 @@
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
 #include "platform/device/Host.h"
+#include "platform/device/Input.h"
 #include "platform/scene/SceneObject.h"
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
@@ -81,6 +82,40 @@ TEST(PhoneWindowTest, ShutsDownBeforeAnIPhoneEndsTheApp) {
         SceneObject::Create("car");
         Push(SDL_APP_TERMINATING);
         EXPECT_EQ(Thing::Count<SceneObject>(), 0u);
+    });
+}
+
+TEST(PhoneWindowTest, LeavesAndroidsBackButtonToTheGame) {
+    struct Game : Component {};
+    InPhoneWindow([](Window& window) {
+        EXPECT_TRUE(SDL_GetHintBoolean(SDL_HINT_ANDROID_TRAP_BACK_BUTTON, SDL_FALSE));
+        SceneObject::Create("game")->Add<Game>()->RunCoroutine([]() -> Coroutine {
+            SDL_Event button{.type = SDL_KEYDOWN};
+            button.key.keysym = {.scancode = SDL_SCANCODE_AC_BACK, .sym = SDLK_AC_BACK};
+            SDL_PushEvent(&button);
+            co_await NextFrame{};
+            EXPECT_TRUE(Input::WentDown(Key::Escape) && Input::IsDown(Key::Escape));
+            button.type = SDL_KEYUP;
+            SDL_PushEvent(&button);
+            co_await NextFrame{};
+            EXPECT_FALSE(Input::WentDown(Key::Escape) || Input::IsDown(Key::Escape));
+            App::IsQuitting = true;
+        });
+        window.Run();
+    });
+}
+
+TEST(PhoneWindowTest, LetsTheDisplaySwitchOffUnlessSomethingNeedsIt) {
+    InPhoneWindow([](Window&) {
+        EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+        Screen::KeepAwake();
+        EXPECT_FALSE(SDL_IsScreenSaverEnabled());
+        {
+            const Screen::AwakeLock download;
+            Screen::KeepAwake(false);
+            EXPECT_FALSE(SDL_IsScreenSaverEnabled());
+        }
+        EXPECT_TRUE(SDL_IsScreenSaverEnabled());
     });
 }
 
