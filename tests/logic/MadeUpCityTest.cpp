@@ -6,7 +6,6 @@
 
 #include "data/GameData.h"
 #include "platform/Frame.h"
-#include "platform/drawing/Camera.h"
 #include "standins/files/CityFiles.h"
 #include "standins/files/PeopleFiles.h"
 #include "standins/files/TempFolder.h"
@@ -39,7 +38,6 @@ TEST(MadeUpCity, HasPeopleWhoseFeetStayOnTheGround) {
         const Testing::TempFolder folder;
         WritePeople(folder.Path);
         World::GameData::SetRoot(folder.Path);
-        SceneObject::Create("eye")->Add<Camera>()->Object()->SetPosition({0, 1, -10});
         const auto person = World::Person::Make(1, {});
         const auto body = person->Object()->GetAll<MeshRenderer>().at(0);
         ASSERT_TRUE(person->Play("walk", true));

@@ -73,8 +73,6 @@ TEST_F(PersonTest, MovesAsTheAnimationsSay) {
         Files::DeleteTree(_folder / "person");
         EXPECT_FALSE(People::Find(8));  // its element has an end of its own
 
-        const auto eye = SceneObject::Create("eye")->Add<Camera>();
-        eye->Object()->SetPosition({0, 1, -10});
         const auto person = Person::Make(7, SceneObject::Create("street"));
         const auto shown = person->Object()->GetAll<MeshRenderer>().at(0);
         Frame::Run(0.1);
@@ -154,6 +152,7 @@ TEST_F(PersonTest, MovesOnlyIfACameraSeesThePersonOrTheShadow) {
         const auto example = add({0, 0, -30});
         addCamera({0, 1, -20}, farAway);
         const auto player = addCamera({0, 1, -10}, farAway);
+        Camera::SetMain(player->Object()->Get<Camera>());
 
         const auto expectToMove = [&](bool moves, const char* when) {
             for (int i = 0; i < 4; ++i) {

@@ -10,6 +10,7 @@
 #include "formats/Mats.h"
 #include "platform/core/Perf.h"
 #include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
 
 namespace Velmora::World {
 
@@ -116,8 +117,9 @@ void Person::Update() {
     }
     if (!_body || !_body->IsEnabled()) return;
     // Usually, the cameras see the same people as in the last frame. Anybody else gets the pose only when a
-    // camera is about to draw the mesh.
-    if (_lastDrawn + 1 >= Time::FrameNumber()) return ShowPose();
+    // camera is about to draw the mesh. A program without a main camera may have another use for the
+    // vertices.
+    if (_lastDrawn + 1 >= Time::FrameNumber() || !Camera::Main()) return ShowPose();
     _isMeshOld = true;
     _mesh->Box = BoxAroundPose();
 }

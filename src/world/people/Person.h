@@ -45,9 +45,9 @@ class Person final : public Platform::Component {
     void Alpha(float alpha);  // makes the person transparent: 0 is invisible, 1 opaque
     void Show(bool on);       // shows or hides the person, who continues the current action while hidden
 
-    // Continues the current action. The vertices are only computed if a camera sees the person or the
-    // person's shadow. Otherwise, they stay as they are, and the bounds of the mesh are larger than
-    // necessary.
+    // Continues the current action. If there is a main camera, the vertices are only computed while a camera
+    // sees the person or the person's shadow. At other times, they stay as they are, and the bounds of the
+    // mesh are larger than necessary.
     void Update() override;
 
   private:
