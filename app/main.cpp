@@ -28,7 +28,6 @@
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
-#include "platform/device/Input.h"
 #include "platform/scene/Module.h"
 #include "standins/servers/Servers.h"
 
@@ -111,14 +110,6 @@ void SetUpPhone(const Options& options) {
     setenv("VELMORA_PICTURES", options.Pictures.c_str(), 1);  // the game logic reads this
 }
 
-// Quits the app when the Escape key is pressed.
-class QuitKey final : public Platform::Component {
-  public:
-    void Update() override {
-        if (Platform::Input::WentDown(Platform::Key::Escape)) Phone::IsQuitting = true;
-    }
-};
-
 // Plays the game until the app quits. Returns false if there was an error. With a window, only errors of the
 // game logic count once the game has started.
 bool Play(const Options& options, const std::unique_ptr<Platform::Window>& window) {
@@ -139,7 +130,6 @@ bool Play(const Options& options, const std::unique_ptr<Platform::Window>& windo
     VoiceCore::NoPlatformAuth::Register();
     const auto program = SceneObject::Create("program");
     program->SurviveLoads();
-    program->Add<QuitKey>();
     program->Add<App::StartReport>(options.Pictures);
     Scenes::Load(Scenes::Add([] { SceneObject::Create("boot")->Add<Boot::Loader>(); }));
 

@@ -20,6 +20,7 @@
 #include "data/StartWords.h"
 #include "net/messages/Cars.h"
 #include "platform/core/Time.h"
+#include "platform/device/Screen.h"
 #include "world/light/EnvPreset.h"
 #include "world/light/PcLook.h"
 
@@ -49,6 +50,7 @@ static void DrawLoadingScreen() { UI::LoadingScreen::Draw("", -1, "", "FieldGame
 // creates the city and the cars.
 Coroutine Field::Enter() {
     ReportStep("Entering the city");
+    Screen::KeepAwake();  // drivers do not always touch the screen
     // The object id of the player's own car, as GameClient::SendCarStatus sends it.
     const std::uint64_t ownCarId = std::uint64_t{_client.CharacterId()} << 16;
     _others = Object()->Add<OtherCars>(ownCarId);
@@ -217,6 +219,7 @@ void Field::LateUpdate() {
 // ---- The end
 
 void Field::OnDestroyed() {
+    Screen::KeepAwake(false);
     _stop.request_stop();
     if (_city) Destroy(_city->Object());
     if (_sun) Destroy(_sun->Object());

@@ -7,6 +7,8 @@
 #include "boot/BootMusic.h"
 #include "net/messages/CarStates.h"
 #include "platform/core/Time.h"
+#include "platform/device/App.h"
+#include "platform/device/Input.h"
 #include "platform/scene/Module.h"
 
 namespace Velmora::Main {
@@ -42,6 +44,8 @@ Coroutine GameMain::ShowLoginThenField() {
 
 void GameMain::Update() {
     constexpr float keepAliveInterval = 10;  // seconds
+    // The back button of Android phones arrives as the same key.
+    if (Input::WentDown(Key::Escape)) App::IsQuitting = true;
     _client.Poll([this](const std::string& from, const GameClient::Message& message) {
         HandleMessage(from, message);
     });

@@ -18,6 +18,8 @@
 #include "platform/assets/Resources.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
+#include "platform/device/Input.h"
+#include "platform/device/Screen.h"
 
 namespace Velmora::Boot {
 
@@ -51,6 +53,11 @@ void Loader::Start() try {
     ShowFinalError(error);
 }
 
+void Loader::Update() {
+    if (Platform::Input::WentDown(Platform::Key::Escape) && !UpdateV2::IsIos())
+        Platform::App::IsQuitting = true;
+}
+
 std::function<void()> Loader::CallIfAlive(void (Loader::*next)()) {
     return [loader = Platform::Ref<Loader>(this), next] {
         if (loader) (*loader.*next)();
@@ -58,8 +65,11 @@ std::function<void()> Loader::CallIfAlive(void (Loader::*next)()) {
 }
 
 Platform::Coroutine Loader::WaitForCheck(void (Loader::*next)()) {
-    if (!UpdateV2::Done()) UpdateV2::ShowProgress();
-    while (!UpdateV2::Done()) co_await Platform::NextFrame{};
+    if (!UpdateV2::Done()) {
+        const Platform::Screen::AwakeLock awake;  // the check may download game code for minutes
+        UpdateV2::ShowProgress();
+        while (!UpdateV2::Done()) co_await Platform::NextFrame{};
+    }
     (this->*next)();
 }
 
@@ -109,6 +119,7 @@ void Loader::StartGame() {
             throw InvalidDataException(fmt::format("{} {} has no {}", game.Name, game.Version, rootType));
         Log::Info(fmt::format("game code: {} {} -> {}", game.Name, game.Version, rootType));
         (*type)(*Object());
+        SetEnabled(false);  // from now on, the game logic decides what the back button does
     } catch (const std::exception& error) {
         Log::Error(fmt::format("game code: {}: {}", TypeNameOf(error), error.what()));
         UI::LoadingScreen::StayUntilNextDraw();

@@ -14,6 +14,9 @@ namespace Velmora::Boot {
 class Loader : public Platform::Component {
   public:
     void Start() override;
+    // Quits the app if the player presses the back button or the Escape key before the game has started. Apps
+    // on iPhones do not close themselves.
+    void Update() override;
 
     // Takes the next step of the start: shows a box of the start check, downloads or patches the game data,
     // or starts the game. Called when the tiles of the intro begin to flip, and again when the start check or

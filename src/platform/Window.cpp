@@ -63,6 +63,10 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");  // never portrait on phones
     // Otherwise, SDL would stop the main thread in the background on Android, so no thread could end the app.
     SDL_SetHint(SDL_HINT_ANDROID_BLOCK_ON_PAUSE, "0");
+    // Otherwise, Android's back button would close the app, whatever the game does with it.
+    SDL_SetHint(SDL_HINT_ANDROID_TRAP_BACK_BUTTON, "1");
+    // Otherwise, SDL would keep the display on all the time, not only after Host::KeepAwake.
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
     // Without a display, SDL may choose a driver that shows nothing.
     const std::string driver = SDL_GetCurrentVideoDriver();
@@ -126,6 +130,12 @@ void Window::ReleaseFinger(std::int64_t id, Vec2 position) {
     _fingers[static_cast<std::size_t>(*number)].reset();
 }
 
+// Returns the code that Input uses for a key.
+static int KeyOf(const SDL_KeyboardEvent& event) {
+    const SDL_Scancode code = event.keysym.scancode;
+    return code == SDL_SCANCODE_AC_BACK ? Key::Escape : code;
+}
+
 void Window::HandleEvents() {
     // Converts a position in the window, whose y points down, to pixels of the image that the app draws.
     const auto mousePosition = [this](int x, int y) {
@@ -174,11 +184,11 @@ void Window::HandleEvents() {
             case SDL_KEYDOWN: {
                 const SDL_Keycode key = event.key.keysym.sym;
                 const std::string_view typed = key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "";
-                if (!event.key.repeat) Input::PressKey(event.key.keysym.scancode);
+                if (!event.key.repeat) Input::PressKey(KeyOf(event.key));
                 if (!typed.empty()) Input::Type(typed);
                 break;
             }
-            case SDL_KEYUP: Input::ReleaseKey(event.key.keysym.scancode); break;
+            case SDL_KEYUP: Input::ReleaseKey(KeyOf(event.key)); break;
             case SDL_RENDER_DEVICE_RESET: {
                 // A phone has taken away the graphics context, and SDL has created a new one. The old
                 // renderer must be destroyed before the new one exists. Otherwise it would free objects of

@@ -86,6 +86,7 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
 
         // A frame that takes half a second does not hide the screen.
         LoadingScreen::Draw("", 0, "");
+        EXPECT_EQ(Bar().Y, 0) << "The old bar is visible for a frame.";
         Frame::Run(0.5);
         EXPECT_TRUE(SceneObject::Find("LoadingCanvas"));
 
@@ -164,6 +165,9 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     const auto image = UiKit::Panel(canvas, Colour::White());
     LoginArt::ShowBackground(image);
     EXPECT_EQ(image->Shown.Texture, LoginArt::Bg());
+    Screen::SetDisplay({2200, 2000});  // the phone is unfolded
+    Frame::Run(0);
+    EXPECT_EQ(image->Shown.Part, LoginArt::CoverUv(LoginArt::Bg()));
     LoginArt::PlayVideo();
     EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Texture != LoginArt::Bg(); }));
     EXPECT_TRUE(image->Shown.Texture.As<RenderTexture>());
@@ -265,6 +269,47 @@ struct IntroRecorder : Drawing {
         for (; draw != geometry.Draws.end(); ++draw) Shapes += DescribeTriangles(geometry, *draw);
     }
 };
+
+// Notes which part of the screen the intro's picture covers, and the size of that picture.
+struct PictureFinder : Drawing {
+    static inline float Left, Right, Bottom, Top;
+    static inline PixelSize Size;
+    void DrawCanvas(const CanvasGeometry& geometry) override {
+        Left = Bottom = 1e9f;
+        Right = Top = -1e9f;
+        for (const CanvasDraw& draw : geometry.Draws) {
+            const auto picture = draw.Texture.As<RenderTexture>();
+            if (!picture) continue;
+            Size = {picture->Width(), picture->Height()};
+            for (const std::uint32_t index : geometry.Indices.subspan(draw.FirstIndex, draw.IndexCount)) {
+                const Vec2 position = geometry.Vertices[index].Position;
+                Left = std::min(Left, position.X);
+                Right = std::max(Right, position.X);
+                Bottom = std::min(Bottom, position.Y);
+                Top = std::max(Top, position.Y);
+            }
+        }
+    }
+};
+
+TEST(IntroStageTest, FitsTheScreenOfAPhoneThatIsUnfolded) {
+    InFreshProcess([] {
+        Screen::SetDisplay({2400, 1080});
+        Drawing::Set(std::make_unique<PictureFinder>());
+        IntroStage::Play({});
+        for (int i = 0; i < 5; ++i) Frame::Run(0.1);
+        Screen::SetDisplay({2200, 2000});
+        for (const bool flips : {false, true}) {
+            if (flips) Input::PressKey(Key::Space);
+            Frame::Run(0.01);
+            EXPECT_EQ(PictureFinder::Size, (PixelSize{2200, 2000}));
+            EXPECT_NEAR(PictureFinder::Left, 0, 1) << flips;
+            EXPECT_NEAR(PictureFinder::Right, 2200, 1) << flips;
+            EXPECT_NEAR(PictureFinder::Bottom, 0, 1) << flips;
+            EXPECT_NEAR(PictureFinder::Top, 2000, 1) << flips;
+        }
+    });
+}
 
 TEST(IntroStageTest, MovesAsRecorded) {
     InFreshProcess([] {

@@ -27,6 +27,7 @@
 #include "platform/device/App.h"
 #include "platform/device/Device.h"
 #include "platform/device/Host.h"
+#include "platform/device/Input.h"
 #include "platform/device/Screen.h"
 #include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"
@@ -45,8 +46,11 @@ using nlohmann::json;
 using Testing::InFreshProcess;
 using UI::GateScreen;
 
-// Records the calls of the browser and of the app store.
+// Records the calls of the browser and of the app store, and whether the display stays on.
 struct FakeHost : Host {
+    static inline bool IsKeptAwake = false;
+    void KeepAwake() override { IsKeptAwake = true; }
+    void AllowSleep() override { IsKeptAwake = false; }
     static inline std::string Calls, State;
     static inline std::string Missing;  // calls with this text fail
     void OpenAddress(const std::string& address) override { Call("open " + address); }
@@ -86,6 +90,13 @@ class StartTest : public testing::Test {
                                           Testing::DescribeCanvas(SceneObject::Find("GateScreen")),
                                           Testing::CanvasTolerance));
     }
+    // Presses the phone's back button. Returns whether the app quits.
+    static bool QuitsOnBackButton() {
+        Input::PressKey(Key::Escape);
+        Frame::Run(0.05);
+        Input::ReleaseKey(Key::Escape);
+        return App::IsQuitting.exchange(false);
+    }
     static void Press(const char* button) {
         const auto found = SceneObject::Find(button);
         ASSERT_TRUE(found) << button;
@@ -123,9 +134,14 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
                                      R"("sw":["a"],"startTimeoutSeconds":60,"data":{"ver":"9"})");
         Boot();
         AwaitBox("UpdateRecommended");
+        EXPECT_FALSE(FakeHost::IsKeptAwake);
         EXPECT_FALSE(Files::FolderExists(Phone / "assets"));
         Press("btn_ghost");
+        Await([] { return FakeHost::IsKeptAwake; });  // during the download
         Await(GameRuns);
+        Frame::Run(0.05);
+        EXPECT_FALSE(FakeHost::IsKeptAwake);
+        EXPECT_FALSE(QuitsOnBackButton());
         EXPECT_FALSE(GateScreen::IsShown());
         // The boot scene was loaded twice, and the loading screen must not stay after that.
         Await([] { return !SceneObject::Find("LoadingCanvas"); });
@@ -278,7 +294,9 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         EXPECT_EQ(Logged.Count("hello answer NOT USED (no key 00000000000000a2 in the app)"), 1) << Logged;
         Press("btn_ghost");
         EXPECT_TRUE(App::IsQuitting.exchange(false));
+        EXPECT_TRUE(QuitsOnBackButton());
         Device::System = Device::Kind::Ios;
+        EXPECT_FALSE(QuitsOnBackButton());
         Press("btn_primary");
         Await(GateScreen::IsShown);
         EXPECT_FALSE(SceneObject::Find("btn_ghost"));  // apps on iPhones do not close themselves

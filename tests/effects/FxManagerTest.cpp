@@ -215,6 +215,12 @@ TEST_F(FxManagerTest, EndsAnEffectWhosePlayerIsDestroyed) {
     EXPECT_EQ(Playing().size(), 2u);
 }
 
+TEST_F(FxManagerTest, EndsAnEffectThatWasOverBeforeTheAppStarted) {
+    const auto player = FxManager::SpawnAnchored("short", World, {}, false, 0, 1'000'000'000);
+    Frame::Run(0.01);
+    EXPECT_FALSE(player);
+}
+
 TEST_F(FxManagerTest, ShowsGroupsAtAnchors) {
     const auto first = FxManager::ShowGroupAnchored("all", World, false, 60);
     ASSERT_EQ(first.size(), 3u);
@@ -270,6 +276,21 @@ TEST_F(FxManagerTest, TurnsEffectsWithTheWheels) {
         angle += 1;  // 0.5 units at a radius of 0.5, and each effect of the group adds to the same angle
         EXPECT_NEAR(instance->Root->Rotation[4], std::cos(angle), 1e-5f);
         EXPECT_EQ(instance->Root->Rotation[0], instance->Item->Name == "left" ? 1 : -1);
+    }
+
+    const auto angleOfFirst = [] {
+        const Mat33& rotation = Playing()[0]->Root->Rotation;
+        return std::atan2(rotation[7], rotation[4]);
+    };
+    Car->MetresPerSecond = {0, 0, 1e7f};  // in one frame, as far as in hours of driving
+    Frame::Run(0.05);
+    Car->MetresPerSecond = {0, 0, 0.1f};
+    Frame::Run(0.05);
+    for (int i = 0; i < 5; ++i) {
+        const float before = angleOfFirst();
+        Frame::Run(0.05);
+        const float turned = std::remainder(angleOfFirst() - before, 2 * std::numbers::pi_v<float>);
+        EXPECT_NEAR(turned, 0.02f, 1e-4f);
     }
 }
 

@@ -77,9 +77,11 @@ TEST(FxNodeTest, RepeatsWithoutItsOldParticlesAndCanStartLater) {
     EXPECT_TRUE(effect.Root.AdvanceEffect(effect.Start + 2500));
     EXPECT_EQ(effect.Root.EffectTime, 500u);
     EXPECT_EQ(effect.Emitter().LiveCount(), 0u);
-    effect.Root.StartAt(effect.Start, 300);
-    EXPECT_TRUE(effect.Root.AdvanceEffect(effect.Start + 100));
-    EXPECT_EQ(effect.Root.EffectTime, 400u);
+    for (const std::uint32_t now : {effect.Start, 300u}) {
+        effect.Root.StartAt(now, 300);
+        EXPECT_TRUE(effect.Root.AdvanceEffect(now + 100));
+        EXPECT_EQ(effect.Root.EffectTime, 400u);
+    }
 }
 
 TEST(FxNodeTest, EmitsInEachRepetitionWhatWasStillDueAtTheEndOfTheLayer) {

@@ -176,6 +176,40 @@ TEST(PhoneWindowTest, ShutsDownBeforeAnIPhoneEndsTheApp) {
     });
 }
 
+TEST(PhoneWindowTest, LeavesAndroidsBackButtonToTheGame) {
+    struct Game : Component {};
+    InPhoneWindow([](Window& window) {
+        EXPECT_TRUE(SDL_GetHintBoolean(SDL_HINT_ANDROID_TRAP_BACK_BUTTON, SDL_FALSE));
+        SceneObject::Create("game")->Add<Game>()->RunCoroutine([]() -> Coroutine {
+            SDL_Event button{.type = SDL_KEYDOWN};
+            button.key.keysym = {.scancode = SDL_SCANCODE_AC_BACK, .sym = SDLK_AC_BACK};
+            SDL_PushEvent(&button);
+            co_await NextFrame{};
+            EXPECT_TRUE(Input::WentDown(Key::Escape) && Input::IsDown(Key::Escape));
+            button.type = SDL_KEYUP;
+            SDL_PushEvent(&button);
+            co_await NextFrame{};
+            EXPECT_FALSE(Input::WentDown(Key::Escape) || Input::IsDown(Key::Escape));
+            App::IsQuitting = true;
+        });
+        window.Run();
+    });
+}
+
+TEST(PhoneWindowTest, LetsTheDisplaySwitchOffUnlessSomethingNeedsIt) {
+    InPhoneWindow([](Window&) {
+        EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+        Screen::KeepAwake();
+        EXPECT_FALSE(SDL_IsScreenSaverEnabled());
+        {
+            const Screen::AwakeLock download;
+            Screen::KeepAwake(false);
+            EXPECT_FALSE(SDL_IsScreenSaverEnabled());
+        }
+        EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+    });
+}
+
 TEST(PhoneWindowTest, TellsTheKeyboardWhichPartOfTheWindowToLeaveFree) {
     InPhoneWindow([](Window&) {
         Screen::SetRenderSize({1280, 640}, false);

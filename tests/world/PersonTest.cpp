@@ -6,6 +6,8 @@
 #include "base/Numbers.h"
 #include "platform/Frame.h"
 #include "platform/assets/Bitmap.h"
+#include "platform/drawing/Camera.h"
+#include "platform/drawing/SceneEnvironment.h"
 #include "standins/files/StreamWriter.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/Recorded.h"
@@ -17,7 +19,6 @@ namespace {
 
 using namespace Platform;
 using namespace Testing;
-using PersonTest = WorldTest;
 
 struct Pose {
     float AngleAboutX;  // in degrees
@@ -38,13 +39,10 @@ ByteBuffer Animation(const std::vector<Pose>& poses) {
     return w.Bytes;
 }
 
-std::string Text(const Vec3& v) {
-    return fmt::format(" {} {} {}", ShortFixed(v.X, 3), ShortFixed(v.Y, 3), ShortFixed(v.Z, 3));
-}
-
-// Needs a fresh process, because the app reads the list of persons only once.
-TEST_F(PersonTest, MovesAsTheAnimationsSay) {
-    InFreshProcess([this] {
+class PersonTest : public WorldTest {
+  protected:
+    // Writes the files of the person 7.
+    void WriteMan() {
         Write("person/person.xml",
               "<person id='7' model='Man' tex='Suit' ani='OFFICE' sex='m' age='40'/>"
               "<person id='8' model='Man'>");
@@ -58,6 +56,17 @@ TEST_F(PersonTest, MovesAsTheAnimationsSay) {
             "bones": [{"a": [1,0,0,0, 0,1,0,0, 0,0,1,0]}, {"a": [0,1,0,0, -1,0,0,0, 0,0,1,-2]}]})");
         Write("person/ani/office_greet.0m", Animation({{0, {0, 0, 2}}, {90, {0, 0, 2}}, {0, {0, -1, 2}}}));
         Write("person/ani/office_bow.0m", Animation({{30, {0.5f, 0.75f, 2}}, {60, {1, 0.25f, 1}}}));
+    }
+};
+
+std::string Text(const Vec3& v) {
+    return fmt::format(" {} {} {}", ShortFixed(v.X, 3), ShortFixed(v.Y, 3), ShortFixed(v.Z, 3));
+}
+
+// Needs a fresh process, because the app reads the list of persons only once.
+TEST_F(PersonTest, MovesAsTheAnimationsSay) {
+    InFreshProcess([this] {
+        WriteMan();
 
         // After this, showing the person needs no file.
         for (const int person : {7, 99}) Person::Prepare(person, {"greet", "bow"}).wait();
@@ -107,6 +116,74 @@ TEST_F(PersonTest, MovesAsTheAnimationsSay) {
         const std::string all = Describe(person->Object());
         text += all.substr(all.find("\nmaterial 0"));
         EXPECT_TRUE(IsAsRecorded("world/Person.txt", text, SceneTolerance));
+    });
+}
+
+// Turns a camera after all updates of the frame, as games do.
+struct TurnsToTarget : Component {
+    Vec3 Target;
+    void LateUpdate() override { Object()->SetRotation(Quat::LookRotation(Target - Object()->Position())); }
+};
+
+TEST_F(PersonTest, MovesOnlyIfACameraSeesThePersonOrTheShadow) {
+    InFreshProcess([this] {
+        WriteMan();
+        // Walks 25 m forwards in 100 ms.
+        Write("person/ani/office_walk.0m", Animation({{0, {0, 0, 2}}, {90, {0, 25, 2}}}));
+        const auto add = [](const Vec3& position) {
+            const auto person = Person::Make(7, {});
+            person->Object()->SetPosition(position);
+            person->Play("greet", true);
+            return person;
+        };
+        const auto addCamera = [](const Vec3& position, const Vec3& target) {
+            const auto camera = SceneObject::Create("eye")->Add<Camera>();
+            camera->Object()->SetPosition(position);
+            const auto turn = camera->Object()->Add<TurnsToTarget>();
+            turn->Target = target;
+            return turn;
+        };
+        const auto vertices = [](const Ref<Person>& person) {
+            return person->Object()->GetAll<MeshRenderer>().at(0)->Shape->Positions();
+        };
+        const auto person = add({0, 0, 0});
+        // Another person does the same, and is always seen by another camera.
+        const Vec3 farAway{0, 1, -1000};
+        const auto example = add({0, 0, -30});
+        addCamera({0, 1, -20}, farAway);
+        const auto player = addCamera({0, 1, -10}, farAway);
+        Camera::SetMain(player->Object()->Get<Camera>());
+
+        const auto expectToMove = [&](bool moves, const char* when) {
+            for (int i = 0; i < 4; ++i) {
+                const auto before = vertices(person);
+                Frame::Run(0.04);
+                EXPECT_EQ(vertices(person), moves ? vertices(example) : before) << when;
+            }
+            Frame::Run(0.04);
+        };
+        const auto lookAway = [&] {
+            player->Target = farAway;
+            for (int i = 0; i < 2; ++i) Frame::Run(0.04);
+        };
+        lookAway();
+        expectToMove(false, "behind the player's camera");
+        player->Target = {0, 1, 0};
+        expectToMove(true, "the camera turns");
+        lookAway();
+        const auto mirror = addCamera({5, 1, 0}, {0, 1, 0});
+        expectToMove(true, "in a mirror");
+        Destroy(mirror->Object());
+        lookAway();
+        Sun::OfScene = SceneObject::Create("sun")->Add<Sun>();
+        Sun::OfScene->Shadows = ShadowKind::Soft;
+        Sun::OfScene->Object()->SetRotation(Quat::LookRotation({0, -0.1f, -1}));
+        expectToMove(true, "only the shadow is in view");
+        Destroy(Sun::OfScene->Object());
+        lookAway();
+        for (const auto& walker : {person, example}) walker->Play("walk", false);
+        Frame::Run(0.05);
+        EXPECT_EQ(vertices(person), vertices(example)) << "the animation leads into the view";
     });
 }
 

@@ -38,7 +38,7 @@ void AddBackground(const Ref<UiRect>& canvas) {
     auto texture = LoginArt::BgBlur();
     if (!texture) texture = LoginArt::Bg();
     const auto background = UiKit::Panel(canvas, texture ? Colour::White() : LoginArt::Night, 0, "Bg");
-    background->Shown = {.Texture = texture, .Part = LoginArt::CoverUv(texture)};
+    LoginArt::Cover(background, texture);
     const auto shade = UiKit::Panel(canvas, {0, 0, 0, 0.55f}, 0, "Shade");
     int index = 0;
     for (const auto& image : {background, shade}) {

@@ -37,16 +37,12 @@ void IntroStage::Start() {
     _start = Time::Real();
     BuildOverlay();
     BuildSplash();
-    BuildTiles();
+    FitScreen();
 }
 
 void IntroStage::BuildOverlay() {
     const auto canvas = LoginArt::Canvas("IntroCanvas", 32000)->Object()->Parent();
     canvas->SetParent(Object());
-    const auto [width, height] = Screen::Size();
-    _width = static_cast<float>(width) / LoginArt::CanvasScale();
-    _height = static_cast<float>(height) / LoginArt::CanvasScale();
-
     const auto add = [&]<class T>(const char* name, Ref<T>& graphic) {
         graphic = UiKit::Fill(UiKit::Rect(name, canvas->Get<UiRect>()))->Object()->template Add<T>();
     };
@@ -63,14 +59,10 @@ void IntroStage::BuildOverlay() {
 
 // The logo and the texts are drawn into a texture, so that the tiles can show parts of it.
 void IntroStage::BuildSplash() {
-    const auto [width, height] = Screen::Size();
     _camera = SceneObject::Create("IntroCamera", Object())->Add<Camera>();
     _camera->IsOrthographic = true;
     _camera->LayerMask = 1u << uiLayer;
     _camera->Depth = -50;
-    _camera->Target =
-        Make<RenderTexture>(std::max(width, 16), std::max(height, 16), TextureFormat::Rgba8, true);
-    _splash->Shown.Texture = _camera->Target;
 
     _splashCanvas = SceneObject::Create("IntroSplash", Object())->Add<Canvas>();
     _splashCanvas->SeenBy = _camera;
@@ -103,7 +95,20 @@ void IntroStage::BuildSplash() {
     for (const auto& rect : _splashCanvas->Object()->GetAll<UiRect>()) rect->Object()->Layer = uiLayer;
 }
 
+void IntroStage::FitScreen() {
+    const PixelSize size = Screen::Size();
+    if (size == _screenSize) return;
+    _screenSize = size;
+    _width = static_cast<float>(size.Width) / LoginArt::CanvasScale();
+    _height = static_cast<float>(size.Height) / LoginArt::CanvasScale();
+    _camera->Target =
+        Make<RenderTexture>(std::max(size.Width, 16), std::max(size.Height, 16), TextureFormat::Rgba8, true);
+    _splash->Shown.Texture = _camera->Target;
+    BuildTiles();
+}
+
 void IntroStage::BuildTiles() {
+    _allTiles.clear();
     _focus = {0, 0.064814806f * _height};
     const float width = _width / Cols;
     const float height = _height / Rows;
@@ -130,6 +135,7 @@ void IntroStage::BuildTiles() {
 void IntroStage::Update() {
     const double now = Time::Real();
     if (_flipStart < 0) {
+        FitScreen();
         const auto seconds = static_cast<float>(now - _start);
         AnimateLogo(seconds);
         for (; _nextStreak <= seconds && _streaksMade < 26; ++_streaksMade) {

@@ -61,6 +61,8 @@ class IntroStage : public Platform::Component {
     void BuildOverlay();  // creates the canvas in front of everything
     void BuildSplash();   // creates the image with the logo and the texts
     void BuildTiles();    // divides the image of the splash into tiles
+    // Adapts the image and its tiles to the size of the screen, which changes if the phone is unfolded.
+    void FitScreen();
 
     // Shows the logo as it is `seconds` after the start of the intro.
     void AnimateLogo(float seconds);
@@ -89,6 +91,7 @@ class IntroStage : public Platform::Component {
     Platform::Ref<IntroMesh> _tiles, _edges, _lines;
     Platform::Asset<Platform::Material> _sweep;  // the light that moves over the logo
 
+    Platform::PixelSize _screenSize;      // the size to which FitScreen has adapted the image
     float _width = 2400, _height = 1080;  // size of the canvas
     Platform::Vec2 _focus;                // a point on the logo, from which the flip spreads
     std::vector<Tile> _allTiles;

@@ -132,14 +132,15 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
     if (begins) {
         screen.Stage = stage;
         screen.Tip = Stages().RandomTip(stage);
-        screen.BarLength = 0;
     }
     screen.LastDraw = now;
     screen.LastFrame = Time::FrameNumber();
     if (!screen.Root) Keeper::Build();
-    if (!screen.Root->IsActive()) {
-        screen.Root->SetActive(true);
+    if (begins || !screen.Root->IsActive()) {
+        // Empty the bar now, because Keeper::Update may already have run in this frame.
         screen.BarLength = 0;
+        screen.Fill->AnchorMin.X = screen.Fill->AnchorMax.X = 0;
+        screen.Root->SetActive(true);
     }
 
     if (stage.empty()) {
@@ -149,7 +150,7 @@ void LoadingScreen::Draw(std::string_view title, float progress, std::string_vie
         }
     } else if (!screen.Background->Shown.Texture) {
         const auto texture = LoginArt::Bg();
-        screen.Background->Shown = {.Texture = texture, .Part = LoginArt::CoverUv(texture)};
+        LoginArt::Cover(screen.Background, texture);
         screen.Background->Tint = texture ? Colour::White() : LoginArt::Night;
     }
 

@@ -52,6 +52,22 @@ Rect LoginArt::CoverUv(const Asset<Texture>& texture) {
     return {(1 - screen / own) / 2, 0, screen / own, 1};
 }
 
+namespace {
+
+struct ScreenCover : Component {
+    void LateUpdate() override {
+        if (const auto image = Object()->Get<Image>())
+            image->Shown.Part = LoginArt::CoverUv(image->Shown.Texture);
+    }
+};
+
+}  // namespace
+
+void LoginArt::Cover(const Ref<Image>& image, const Asset<Texture>& texture) {
+    image->Shown = {.Texture = texture, .Part = CoverUv(texture)};
+    if (!image->Object()->Get<ScreenCover>()) image->Object()->Add<ScreenCover>();
+}
+
 // ---- Pieces
 
 // Returns the alpha at a position of the gradient, interpolated between the two nearest stops.
@@ -177,7 +193,7 @@ struct Background {
         Asset<Texture> texture = LoginArt::Bg();
         if (IsRunning && VideoFrame) texture = VideoFrame;
         for (const Ref<Image>& image : Images) {
-            image->Shown = {.Texture = texture, .Part = LoginArt::CoverUv(texture)};
+            LoginArt::Cover(image, texture);
             image->Tint = texture ? Colour::White() : LoginArt::Night;
         }
     }

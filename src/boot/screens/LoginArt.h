@@ -33,6 +33,9 @@ class LoginArt {
     static float Margin();
     // Returns the part of the texture, in texture coordinates, that fills the screen without distortion.
     static Platform::Rect CoverUv(const Platform::Asset<Platform::Texture>& texture);
+    // Makes the image show that part of the texture, also after the size of the screen has changed.
+    static void Cover(const Platform::Ref<Platform::Image>& image,
+                      const Platform::Asset<Platform::Texture>& texture);
 
     // ---- Pieces
 

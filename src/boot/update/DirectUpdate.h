@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "platform/device/Download.h"
+#include "platform/device/Screen.h"
 #include "platform/scene/SceneObject.h"
 
 namespace Velmora::Boot {
@@ -57,6 +58,7 @@ class DirectUpdate : public Platform::Component {
     std::unique_ptr<Platform::Download> _download;  // null when the download has ended
     std::future<std::string> _hash;                 // valid while a worker thread computes the package's hash
     double _hideAt;                                 // when the banner disappears, as Time::Real()
+    const Platform::Screen::AwakeLock _awake;
 };
 
 }  // namespace Velmora::Boot

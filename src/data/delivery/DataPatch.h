@@ -13,6 +13,7 @@
 #include "data/delivery/DataBundles.h"
 #include "data/delivery/ProgressScreen.h"
 #include "data/delivery/Speed.h"
+#include "platform/device/Screen.h"
 #include "platform/scene/SceneObject.h"
 
 namespace Velmora::World {
@@ -105,6 +106,7 @@ class DataPatch : public Platform::Component {
     std::optional<double> _shotAt;  // when to save the screenshot; infinite if there is none to save
     std::string _shotFile;
     Speed _speed;
+    const Platform::Screen::AwakeLock _awake;
 
     std::string _report;   // belongs to the patch's thread
     std::jthread _thread;  // the last field, so that the thread has ended before the others are destroyed

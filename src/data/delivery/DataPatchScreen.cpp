@@ -14,7 +14,6 @@
 namespace Velmora::World {
 
 void DataPatch::Update() {
-    Platform::Screen::KeepAwake();
     TakeBootShot();
     const double now = Platform::Time::Unscaled();
     const bool finished = _finished;

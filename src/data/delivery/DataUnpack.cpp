@@ -215,7 +215,6 @@ void DataUnpack::PutInPlace(const std::string& part, const std::string& list) {
 // ---- Main thread
 
 void DataUnpack::Update() {
-    Platform::Screen::KeepAwake();
     if (!_finished.exchange(false)) return;
     Log::Info(fmt::format("game data in: {} files", _fileCount.load()));
     Platform::Scenes::Load(Platform::Scenes::Active());

@@ -14,6 +14,7 @@
 #include "data/delivery/NeededSpace.h"
 #include "data/delivery/ProgressScreen.h"
 #include "data/delivery/Speed.h"
+#include "platform/device/Screen.h"
 #include "platform/scene/SceneObject.h"
 
 namespace Velmora::World {
@@ -68,6 +69,7 @@ class DataUnpack : public Platform::Component {
     std::atomic<std::int64_t> _missingSpace = 0;  // in bytes, if the last try failed because the disk is full
     std::atomic<bool> _finished = false;
     Speed _speed;
+    const Platform::Screen::AwakeLock _awake;
 
     std::mutex _mutex;  // guards the next three fields
     std::string _stage = "กำลังต่อ server";

@@ -1,5 +1,8 @@
 #include "effects/cars/FxInstance.h"
 
+#include <cmath>
+#include <numbers>
+
 namespace Velmora::World::FxPcSys {
 
 using namespace Platform;
@@ -87,7 +90,10 @@ void FxInstance::PlaceOnWheel(const Drive::IFxCar& car, const SceneObject& model
     Mat33 turn = FxMath::RotationAboutX(0);
     if (mount.Rolls) {
         const float radius = car.WheelRadius(mount.Wheel);
-        if (radius > 0.01f) Info->WheelRoll += Dot(car.Velocity(), model.Forward()) * seconds / radius;
+        if (radius > 0.01f) {
+            const float rolled = Dot(car.Velocity(), model.Forward()) * seconds / radius;
+            Info->WheelRoll = std::fmod(Info->WheelRoll + rolled, 2 * std::numbers::pi_v<float>);
+        }
         turn = FxMath::RotationAboutX(Info->WheelRoll);
     }
     turn[0] = mount.Width;

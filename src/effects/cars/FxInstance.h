@@ -21,8 +21,9 @@ struct FxOwnerInfo {
     Platform::Vec3 CarSize;           // width, length and height (PC game: 98)
     PortLookup FindPipe;              // may be empty
     std::function<Place()> FindLamp;  // returns null if the car has no lamp; may be empty
-    // The angle of the wheels in radians. As in the PC game, each effect on a rolling wheel adds to it in
-    // every frame, so with two such effects it grows twice as fast.
+    // The angle of the wheels in radians, without full turns, so that it stays exact after hours of driving.
+    // As in the PC game, each effect on a rolling wheel adds to it in every frame, so with two such effects
+    // it grows twice as fast.
     float WheelRoll = 0;
 };
 
@@ -55,7 +56,7 @@ struct FxInstance {
 
     // Returns the car's model or the anchor, or null if that has been destroyed.
     Place Body() const { return IsAnchored ? Anchor : ModelOf(Car); }
-    bool IsOver(std::uint32_t now) const { return !Repeats && now >= StartedAt + Length; }
+    bool IsOver(std::uint32_t now) const { return !Repeats && now - StartedAt >= Length; }
 
     // Makes the effect repeat until it is ended.
     void Repeat() {

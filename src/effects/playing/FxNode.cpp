@@ -161,7 +161,8 @@ bool FxNode::HasParticles() const {
 }
 
 bool FxNode::AdvanceEffect(std::uint32_t now) {
-    if (EffectStart == 0) EffectStart = now;
+    const bool isStarted = EffectStart != 0 || EffectTime != 0;
+    if (!isStarted) EffectStart = now;
     if (B1BC) {
         EffectStart = now - EffectTime;
         RestartControllers(EffectStart);

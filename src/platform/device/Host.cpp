@@ -32,6 +32,7 @@ void Host::SetFullScreen(bool on) {
         SDL_SetWindowFullscreen(window, on ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
 }
 void Host::KeepAwake() { SDL_DisableScreenSaver(); }
+void Host::AllowSleep() { SDL_EnableScreenSaver(); }
 void Host::SetTypingArea(const Rect& area) {
     SDL_Window* window = SDL_GL_GetCurrentWindow();
     if (!window) return;

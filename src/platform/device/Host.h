@@ -24,6 +24,7 @@ class Host {
     virtual void OpenAddress(const std::string& address);
     virtual void SetFullScreen(bool on);  // does nothing without a window
     virtual void KeepAwake();             // keeps the display from switching off
+    virtual void AllowSleep();            // undoes KeepAwake; override both or neither
     // Tells the phone where the field is in which the player types, so that it can move the image up if its
     // keyboard would cover the field. Called before ShowKeyboard(true), and in every frame until the player
     // stops typing. `area` is in pixels, counted from the lower left corner of the screen (Screen::Size).

@@ -57,7 +57,31 @@ void Screen::SetRenderSize(PixelSize size, bool fullScreen) {
     Host::Current().SetFullScreen(fullScreen);
 }
 
-void Screen::KeepAwake() { Host::Current().KeepAwake(); }
+// Why the display has to stay on. For the main thread.
+static bool isKeptAwake = false;  // the last argument of KeepAwake
+static int awakeLocks = 0;
+
+static void UpdateSleep() {
+    if (isKeptAwake || awakeLocks > 0)
+        Host::Current().KeepAwake();
+    else
+        Host::Current().AllowSleep();
+}
+
+void Screen::KeepAwake(bool on) {
+    isKeptAwake = on;
+    UpdateSleep();
+}
+
+Screen::AwakeLock::AwakeLock() {
+    ++awakeLocks;
+    UpdateSleep();
+}
+
+Screen::AwakeLock::~AwakeLock() {
+    --awakeLocks;
+    UpdateSleep();
+}
 
 void Screen::Capture(std::string path) {
     std::scoped_lock lock(TheDisplay().Mutex);

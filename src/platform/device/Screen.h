@@ -25,8 +25,19 @@ class Screen {
     // swapped when the phone is turned. {0, 0} returns to the size of the display. `fullScreen` chooses
     // whether a window fills the display. Main thread only.
     static void SetRenderSize(PixelSize size, bool fullScreen);
-    // Keeps the display from switching off as long as the app runs. Main thread only.
-    static void KeepAwake();
+    // Keeps the display on while the app is in front, until it is called with false. Otherwise, the phone
+    // switches the display off if the player does not touch it for a while. So call this when a drive begins,
+    // and KeepAwake(false) when it ends. Main thread only.
+    static void KeepAwake(bool on = true);
+    // Keeps the display on as long as this object exists, whatever the game logic tells KeepAwake. For work
+    // that the player waits for, such as a download. Main thread only.
+    class AwakeLock {
+      public:
+        AwakeLock();
+        ~AwakeLock();
+        AwakeLock(const AwakeLock&) = delete;
+        AwakeLock& operator=(const AwakeLock&) = delete;
+    };
     // Saves a screenshot of this frame as a PNG file after it has been drawn.
     static void Capture(std::string path);
     // For the renderer: returns the path given to Capture, and forgets it. Empty if there is no such request.

@@ -138,6 +138,15 @@ void SceneDrawing::SortDraws(std::vector<MeshDraw>& sorted) {
     for (const SortKey& key : _keys) sorted.push_back(_found[key.Index]);
 }
 
+// Lets a mesh within the planes update its vertices. Returns false if it is outside of the planes after that,
+// because its bounds have become smaller. `box` contains the bounds in world space, which this corrects.
+static bool Prepare(const MeshRenderer& renderer, std::span<const Plane> planes, Bounds& box) {
+    if (!renderer.BeforeDrawn) return true;
+    Scene::CallAndLogErrors("before a mesh is drawn", renderer.BeforeDrawn);
+    box = renderer.WorldBox();
+    return IsInFront(planes, box);
+}
+
 float SceneDrawing::FindVisibleMeshes(const Camera& camera) {
     const std::array<Plane, 6> planes = camera.FrustumPlanes();
     const Ref<SceneObject> eye = camera.Object();
@@ -150,8 +159,8 @@ float SceneDrawing::FindVisibleMeshes(const Camera& camera) {
         if (!renderer || !renderer->Exists() || !renderer->Shape) continue;
         const SceneObject& object = *renderer->Object();
         if (!(camera.LayerMask >> object.Layer & 1)) continue;
-        const Bounds box = Transformed(object.ToWorld(), renderer->Shape->Box);
-        if (!IsInFront(planes, box)) continue;
+        Bounds box = Transformed(object.ToWorld(), renderer->Shape->Box);
+        if (!IsInFront(planes, box) || !Prepare(*renderer, planes, box)) continue;
         const float distance = Dot(box.Centre - position, forward);
         if (std::isnan(distance)) continue;  // the position of the object is not a number
         renderer->_lastSeen = Time::FrameNumber() + 1;
@@ -213,7 +222,8 @@ void SceneDrawing::FindShadowCasters(const Camera& camera, float lowestReceiver)
     _keys.clear();
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
-        if (!IsInFront(planes, renderer->WorldBox())) continue;
+        Bounds box = renderer->WorldBox();
+        if (!IsInFront(planes, box) || !Prepare(*renderer, planes, box)) continue;
         AddDraws(*renderer, 0, true);  // the distance does not matter for a shadow map
     }
     SortDraws(_shadowCasters);

@@ -45,6 +45,18 @@ template <class T> std::vector<T> Array(const nlohmann::json& record, const char
     return member == record.end() || member->is_null() ? std::vector<T>{} : member->get<std::vector<T>>();
 }
 
+void Measure(People::ModelData& model) {
+    for (std::size_t i = 0; i < model.V.size(); ++i) {
+        const Vec3& v = model.V[i];
+        const Bounds point{GameData::ToEngine(v), {}};
+        model.Box = i == 0 ? point : Joined(model.Box, point);
+        for (const int bone : {model.Vw[i].First, model.Vw[i].Second})
+            if (bone >= 0 && static_cast<std::size_t>(bone) < model.Bones.size())
+                model.Reach = std::max(model.Reach,
+                                       Length(model.Bones[static_cast<std::size_t>(bone)].TransformPoint(v)));
+    }
+}
+
 std::unique_ptr<People::ModelData> ReadModel(const std::string& path) {
     const ByteBuffer file = GameData::Bytes(path);
     const auto json =
@@ -74,6 +86,7 @@ std::unique_ptr<People::ModelData> ReadModel(const std::string& path) {
                     a[static_cast<std::size_t>(4 * row + column)];
         model->Bones.push_back(toBone);
     }
+    Measure(*model);
     return model;
 }
 

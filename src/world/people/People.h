@@ -33,6 +33,12 @@ class People {
         // Three vertex indices for each triangle, in the order that engine space needs.
         std::vector<std::uint32_t> I;
         std::vector<Platform::Mat4> Bones;  // each converts from the model's space to that of the bone
+
+        // ---- Computed from the fields above
+
+        // No vertex is farther away than this from the position of a bone that moves it.
+        float Reach = 0;
+        Platform::Bounds Box;  // around the vertices, in engine space
     };
     struct Anim {
         int Bones = 0;

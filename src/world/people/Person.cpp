@@ -10,6 +10,7 @@
 #include "formats/Mats.h"
 #include "platform/core/Perf.h"
 #include "platform/core/Time.h"
+#include "platform/drawing/Camera.h"
 
 namespace Velmora::World {
 
@@ -55,6 +56,13 @@ Ref<Person> Person::Make(int personId, const Ref<SceneObject>& parent) {
     const auto body = SceneObject::Create("body", object);
     body->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));  // the models look along -z
     person->_body = body->Add<MeshRenderer>(person->_mesh, material);
+    person->_body->BeforeDrawn = [person] {
+        if (!person) return;
+        person->_lastDrawn = Time::FrameNumber();
+        if (!person->_isMeshOld) return;
+        const Perf::Span span(Perf::Npc);
+        person->ShowPose();
+    };
     return person;
 }
 
@@ -108,11 +116,21 @@ void Person::Update() {
         }
     }
     if (!_body || !_body->IsEnabled()) return;
-    ComputePose();
-    UpdateMesh();
+    // Usually, the cameras see the same people as in the last frame. Anybody else gets the pose only when a
+    // camera is about to draw the mesh. A program without a main camera may have another use for the
+    // vertices.
+    if (_lastDrawn + 1 >= Time::FrameNumber() || !Camera::Main()) return ShowPose();
+    _isMeshOld = true;
+    _mesh->Box = BoxAroundPose();
 }
 
 // ---- Poses
+
+void Person::ShowPose() {
+    ComputePose();
+    UpdateMesh();
+    _isMeshOld = false;
+}
 
 // The mesh could compute the normals and bounds itself, but it would copy the vertices to do so, for every
 // person in every frame.
@@ -145,13 +163,29 @@ void Person::ComputeRestPose() {
         _positions[i] = GameData::ToEngine(_model->V[i] - Vec3{0, 0, lowest});
 }
 
-void Person::ComputePose() {
+Person::PosePosition Person::CurrentPose() const {
     const float pose = std::clamp(_time * 1000 / static_cast<float>(std::max(_anim->Step, 1)), 0.0f,
                                   static_cast<float>(_anim->Frames - 1));
-    const auto poses = static_cast<std::size_t>(_anim->Frames);
     const auto before = static_cast<std::size_t>(pose);
-    const std::size_t after = std::min(before + 1, poses - 1);
-    const float part = pose - static_cast<float>(before);
+    return {before, std::min(before + 1, static_cast<std::size_t>(_anim->Frames) - 1),
+            pose - static_cast<float>(before)};
+}
+
+Bounds Person::BoxAroundPose() const {
+    const auto [before, after, part] = CurrentPose();
+    const auto poses = static_cast<std::size_t>(_anim->Frames);
+    Bounds box = _model->Box;  // vertices without a bone stay there
+    for (std::size_t first = 0; first < _anim->T.size(); first += poses) {
+        const Vec3& from = _anim->T[first + before];
+        const Vec3& to = _anim->T[first + after];
+        box = Joined(box, {GameData::ToEngine(from + (to - from) * part), Vec3::One() * _model->Reach});
+    }
+    return box;
+}
+
+void Person::ComputePose() {
+    const auto [before, after, part] = CurrentPose();
+    const auto poses = static_cast<std::size_t>(_anim->Frames);
     const auto bones = static_cast<std::size_t>(_anim->Bones);
     for (std::size_t bone = 0; bone < bones; ++bone) {
         const std::size_t first = bone * poses;
@@ -189,10 +223,7 @@ void Person::Alpha(float alpha) {
 
 void Person::Show(bool on) {
     // The mesh is not updated while the person is hidden.
-    if (on && _anim && _body && !_body->IsEnabled()) {
-        ComputePose();
-        UpdateMesh();
-    }
+    if (on && _anim && _body && !_body->IsEnabled()) ShowPose();
     for (const auto& renderer : Object()->GetAll<MeshRenderer>()) renderer->SetEnabled(on);
 }
 

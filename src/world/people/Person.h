@@ -45,14 +45,26 @@ class Person final : public Platform::Component {
     void Alpha(float alpha);  // makes the person transparent: 0 is invisible, 1 opaque
     void Show(bool on);       // shows or hides the person, who continues the current action while hidden
 
+    // Continues the current action. If there is a main camera, the vertices are only computed while a camera
+    // sees the person or the person's shadow. At other times, they stay as they are, and the bounds of the
+    // mesh are larger than necessary.
     void Update() override;
 
   private:
     // Returns the animation for an action, or nullptr if the person cannot do it.
     const People::Anim* Find(const std::string& action) const;
+    // The time of the animation as a position between two of its poses.
+    struct PosePosition {
+        std::size_t Before, After;  // the indices of the poses
+        float Part;                 // from 0 (Before) to 1 (After)
+    };
+    PosePosition CurrentPose() const;
+    // Returns a box that contains the current pose. This takes much less time than the pose itself.
+    Platform::Bounds BoxAroundPose() const;
     void ComputeRestPose();  // sets _positions to the vertices of the model, as it is without an animation
-    void ComputePose();  // sets _positions for the current time of the animation, between two of its poses
-    void UpdateMesh();   // copies _positions to the mesh, with their normals and bounds
+    void ComputePose();      // sets _positions for the current time of the animation
+    void UpdateMesh();       // copies _positions to the mesh, with their normals and bounds
+    void ShowPose();         // brings the mesh to the current time of the animation
 
     const People::ModelData* _model = nullptr;
     std::string _animationSet;
@@ -66,6 +78,8 @@ class Person final : public Platform::Component {
     std::vector<Platform::Vec3> _normals;
     const People::Anim* _anim = nullptr;  // the animation of the current action
     float _time = 0;                      // seconds since the animation started
+    bool _isMeshOld = false;              // whether the mesh still shows an earlier time of the animation
+    std::uint64_t _lastDrawn = 0;  // the last frame in which a camera drew the person or the person's shadow
     std::vector<std::string> _idleActions;
     std::size_t _idleIndex = 0;
 };
