@@ -17,8 +17,8 @@
 namespace Velmora::Platform {
 namespace {
 
-// A banner of the immediate-mode GUI in the upper left corner, with a button in its right half. Its size
-// depends on that of the screen.
+// A banner of the immediate-mode GUI in the upper left corner, with the button G in its right half. It covers
+// the button U of the same GUI. Its size depends on that of the screen.
 class Banner : public Component {
   public:
     explicit Banner(std::string& clicks) : _clicks(clicks) {}
@@ -26,6 +26,7 @@ class Banner : public Component {
     void DrawGui() override {
         if (!IsVisible) return;
         const float size = 0.1f * static_cast<float>(Screen::Size().Width);
+        if (Gui::Button({0, 0, 2 * size, size}, "U", {})) _clicks += 'U';
         Gui::Fill({0, 0, 2 * size, size}, {0, 0, 0, 0.9f});
         if (Gui::Button({size, 0, size, size}, "G", {})) _clicks += 'G';
     }
