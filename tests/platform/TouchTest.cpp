@@ -265,26 +265,35 @@ TEST_F(ListTest, AFlickMovesAListEquallyFarInFastAndInSlowFrames) {
 }
 
 TEST_F(ListTest, ATouchStopsAMovingListAndClicksNothing) {
+    // Each row contains another list at its right end.
+    const auto rows = List->Content->Object();
+    for (std::size_t i = 0; i < rows->ChildCount(); ++i) {
+        const auto inner = rows->Child(i)->Get<UiRect>()->NewChild<ScrollView>("inner");
+        inner->AnchorMin = inner->AnchorMax = inner->Pivot = {1, 0.5f};
+        inner->Object()->Add<Image>();
+    }
     for (const double frame : {1 / 10.0, 1 / 60.0}) {
-        const auto tap = [&] {
+        const auto tap = [&](float x) {
             Clicks.clear();
-            Input::Press({750, 250});
+            Input::Press({x, 250});
             Frame::Run(frame);
             const float stopped = Scrolled();
             Wait(0.3, frame);
             EXPECT_EQ(Scrolled(), stopped);
-            Input::Release({750, 250});
+            Input::Release({x, 250});
             Wait(0.3, frame);
             return Clicks;
         };
-        Scrolled() = 0;
-        Flick(frame, 0, 0);
-        Wait(0.5, frame);
-        EXPECT_EQ(tap(), "") << frame;
-        EXPECT_EQ(tap(), "R") << frame;
-        Flick(frame, 0, 0);
-        Wait(2.2, frame);  // the list seems to stand still, but still creeps on
-        EXPECT_EQ(tap(), "R") << frame;
+        for (const float x : {750.0f, 950.0f}) {  // beside and on the list in a row
+            Scrolled() = 0;
+            Flick(frame, 0, 0);
+            Wait(0.5, frame);
+            EXPECT_EQ(tap(x), "") << frame << ' ' << x;
+            EXPECT_EQ(tap(x), "R") << frame << ' ' << x;
+            Flick(frame, 0, 0);
+            Wait(2.2, frame);  // the list seems to stand still, but still creeps on
+            EXPECT_EQ(tap(x), "R") << frame << ' ' << x;
+        }
     }
 }
 

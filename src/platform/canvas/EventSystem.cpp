@@ -14,9 +14,9 @@ namespace {
 
 Ref<EventSystem> current;
 
-// Returns the component of type T on the object of the graphic, or on the nearest object above it.
-template <class T> Ref<T> Nearest(const Ref<Graphic>& graphic) {
-    for (Ref<SceneObject> object = graphic ? graphic->Object() : nullptr; object; object = object->Parent())
+// Returns the component of type T on the object, or on the nearest object above it.
+template <class T> Ref<T> Nearest(Ref<SceneObject> object) {
+    for (; object; object = object->Parent())
         if (const Ref<T> found = object->Get<T>()) return found;
     return {};
 }
@@ -42,8 +42,9 @@ bool EventSystem::CanUse(const Ref<Control>& control) {
 EventSystem::Target EventSystem::TargetAt(Vec2 position) {
     if (Gui::Covers(position)) return {.IsGui = true};
     const Ref<Graphic> graphic = UiPainter::Get().GraphicAt(position);
-    const Ref<Control> control = Nearest<Control>(graphic);
-    return {.List = Nearest<ScrollView>(graphic), .Usable = CanUse(control) ? control : nullptr};
+    if (!graphic) return {};
+    const Ref<Control> control = Nearest<Control>(graphic->Object());
+    return {.List = Nearest<ScrollView>(graphic->Object()), .Usable = CanUse(control) ? control : nullptr};
 }
 
 void EventSystem::Update() {
@@ -87,10 +88,13 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
     const Target target = TargetAt(touch.DownPosition);
     const Ref<Control>& control = target.Usable;
     *finger = {.Number = touch.Finger, .List = target.List};
-    if (target.List && target.List->Stop()) {
-        finger->IsScrolling = true;
-        return;
-    }
+    // A list may be inside another one that is moving.
+    for (Ref<ScrollView> list = target.List; list; list = Nearest<ScrollView>(list->Object()->Parent()))
+        if (list->Stop()) {
+            finger->List = list;
+            finger->IsScrolling = true;
+            return;
+        }
     if (!control) {
         if (target.List || target.IsGui)
             finger->Selection.emplace();
