@@ -158,6 +158,7 @@ class TextInput : public Control {
     void OnDisabled() override { StopTyping(); }
     void OnPressed(Vec2 position) override;
     void OnDragged(Vec2 position) override;
+    void OnClicked() override { PlaceCaret(); }
     void OnTyped(const std::string& typed) override;
     void OnSelected() override;
     void OnUnselected() override;
@@ -168,6 +169,7 @@ class TextInput : public Control {
     // Returns the index in _text at which a caret is closest to x, a distance from the left edge of the
     // label. If x is outside of the label, uses the closest visible part of the text.
     std::size_t IndexAt(float x) const;
+    void PlaceCaret();      // where the finger went down, unless it has selected text since then
     bool EraseSelection();  // returns false if nothing was selected
     void ShowText();        // updates the label and the placeholder
     // Aligns the text. If it is longer than the label, also scrolls it to the caret, except while a finger is
