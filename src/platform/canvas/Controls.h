@@ -40,7 +40,7 @@ class EventSystem : public Component {
     struct Finger {
         int Number = 0;
         Ref<Control> Pressed;      // is clicked if the finger is lifted over it
-        Ref<ScrollView> List;      // the list in which the finger went down
+        Ref<ScrollView> List;      // the list that the finger can scroll
         bool IsScrolling = false;  // whether the finger holds the list; it presses no control then
         // What will be selected if the touch turns out to be a tap; an empty reference selects nothing.
         // Without a value, the touch does not change the selection.
