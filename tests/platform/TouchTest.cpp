@@ -183,8 +183,15 @@ TEST_F(TouchTest, AControlThatChangesUnderAFingerIsNotClicked) {
     TheCanvas = SceneObject::Create("canvas")->Add<Canvas>();
 }
 
-TEST_F(TouchTest, TapsHitWhatThePlayerSawBeforeThePhoneWasTurned) {
+TEST_F(TouchTest, TapsHitTheRightButtonWhileTheScreenChanges) {
     for (const char place : {'A', 'G'}) {
+        // The phone is turned, and touched before it shows the new image.
+        Clicks.clear();
+        Screen::SetDisplay({500, 1000});
+        Frame::Run(0.1);
+        Screen::SetDisplay({1000, 500});
+        Play(std::string("0+") + place + " | 0- |", 0.1);
+        EXPECT_EQ(Clicks, std::string(1, place));
         for (const bool isDownBefore : {true, false}) {
             Clicks.clear();
             Screen::SetDisplay({1000, 500});

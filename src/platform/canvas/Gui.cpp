@@ -60,7 +60,7 @@ bool IsButton(const Gui::Item& item, int depth, const Rect& area, std::string_vi
     return item.IsButton && item.Depth == depth && (item.Area == area || item.Text == text);
 }
 
-// Finds out which buttons of the last frame the fingers touch.
+// Finds out which of the buttons that were drawn last the fingers touch.
 void FollowFingers() {
     std::vector<Finger>& fingers = CurrentState().Fingers;
     std::erase_if(fingers, [](const Finger& finger) {
@@ -134,10 +134,12 @@ void Gui::CollectItems() {
     FollowFingers();
     State& state = CurrentState();
     state.Items.clear();
-    state.Size = Screen::Size();
+    const bool isTurned = std::exchange(state.Size, Screen::Size()) != Screen::Size();
     state.PressNow = std::exchange(state.PressNext, {});
     Scene::Get().RunGui([] { Depth = 0; });
     std::ranges::stable_sort(state.Items, std::greater(), &Item::Depth);
+    // A finger that went down right after the phone was turned may have aimed at the new image.
+    if (isTurned) FollowFingers();
 }
 
 bool Gui::Covers(Vec2 pixel) { return TopmostAt(pixel) != nullptr; }
