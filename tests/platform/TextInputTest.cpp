@@ -87,6 +87,21 @@ TEST_F(TextInputTest, ATapPlacesTheCaretAndOnlyDraggingSelects) {
     EXPECT_EQ(Field->Text(), "abcDefgh");
 }
 
+TEST_F(TextInputTest, TakesTheLastLetterBeforeATapInTheSameFrame) {
+    const auto send = Field->Object()->Parent()->Get<UiRect>()->NewChild("send");
+    send->Position.Y = 100;
+    send->Object()->Add<Image>();
+    std::string sent;
+    send->Object()->Add<Button>()->Clicked.Add([&] { sent = Field->Text(); });
+    TapAt(1);
+    Type("o");
+    Input::Type("k");
+    Input::Press({500, 450});
+    Input::Release({500, 450});
+    Frame::Run(0.1);
+    EXPECT_EQ(sent, "ok");
+}
+
 TEST_F(TextInputTest, ScrollingAListDoesNotMoveTheCaret) {
     const auto object = Field->Object();
     const auto list = object->Parent()->Get<UiRect>()->NewChild<ScrollView>("list");

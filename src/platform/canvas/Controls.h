@@ -48,7 +48,8 @@ class EventSystem : public Component {
     };
     // Returns nullptr if the event system was off when the finger went down.
     Finger* Find(int number);
-    void HandleMouse();  // highlights the control under the mouse, and handles the wheel
+    void HandleTyping();  // gives the text that was typed in this frame to the selected control
+    void HandleMouse();   // highlights the control under the mouse, and handles the wheel
     void HandleDown(const Input::Touch& touch);
     void HandleMove(const Input::Touch& touch);
     void HandleUp(const Input::Touch& touch);

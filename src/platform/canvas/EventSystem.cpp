@@ -49,6 +49,10 @@ EventSystem::Target EventSystem::TargetAt(Vec2 position) {
 
 void EventSystem::Update() {
     HandleMouse();
+    // The player may type the last letter and tap "send" in the same frame, so the selected control gets the
+    // text first.
+    const bool isTyping = _selected && _selected->_isSelected;
+    if (isTyping) HandleTyping();
     for (const Input::Touch& touch : Input::Touches()) {
         if (touch.WentDown) Scene::CallAndLogErrors("press", [&] { HandleDown(touch); });
         Scene::CallAndLogErrors("drag", [&] { HandleMove(touch); });
@@ -57,6 +61,10 @@ void EventSystem::Update() {
         if (finger.List) finger.List->FollowFingers();
     for (const Input::Touch& touch : Input::Touches())
         if (touch.WentUp) Scene::CallAndLogErrors("release", [&] { HandleUp(touch); });
+    if (!isTyping) HandleTyping();
+}
+
+void EventSystem::HandleTyping() {
     if (_selected && _selected->_isSelected && !Input::Typed().empty())
         Scene::CallAndLogErrors("typing", [&] { _selected->OnTyped(Input::Typed()); });
 }
