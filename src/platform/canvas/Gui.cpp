@@ -56,7 +56,7 @@ const Gui::Item* TopmostAt(Vec2 pixel) {
 
 // Whether an item of the last frame is the button that has this area and text now. One of the two may change
 // from frame to frame, because a button may move or count seconds.
-bool IsButton(const Gui::Item& item, int depth, const Rect& area, std::string_view text) {
+bool IsSameButton(const Gui::Item& item, int depth, const Rect& area, std::string_view text) {
     return item.IsButton && item.Depth == depth && (item.Area == area || item.Text == text);
 }
 
@@ -80,7 +80,7 @@ void FollowFingers() {
         if (finger == fingers.end()) continue;
         const Gui::Item* item = TopmostAt(touch.Position);
         const Gui::Item& button = finger->Button;
-        finger->IsOver = item && IsButton(*item, button.Depth, button.Area, button.Text);
+        finger->IsOver = item && IsSameButton(*item, button.Depth, button.Area, button.Text);
         if (finger->IsOver) finger->Button = *item;
     }
 }
@@ -111,7 +111,7 @@ bool Gui::Button(const Rect& area, std::string_view text, const TextStyle& style
     for (const Input::Touch& touch : Input::Touches()) {
         const auto isOnThis = [&](const Finger& finger) {
             return finger.Number == touch.Finger && finger.IsOver &&
-                   IsButton(finger.Button, Depth, area, text);
+                   IsSameButton(finger.Button, Depth, area, text);
         };
         if (std::ranges::none_of(CurrentState().Fingers, isOnThis) ||
             !area.Contains(FromTop(touch.DownPosition)) || !area.Contains(FromTop(touch.Position)))
