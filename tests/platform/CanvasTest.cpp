@@ -521,6 +521,20 @@ TEST_F(CanvasTest, TheLettersOfAMovingTextStayTogether) {
             EXPECT_EQ(letters(), atRest) << step << " in frame " << frame;
             EXPECT_EQ(corner, (Vec2{std::round(corner.X), std::round(corner.Y)})) << "The text is not sharp.";
         }
+    // Nor do they tremble if the text grows in every second frame.
+    std::vector<Vec2> last;
+    for (int frame = 0; frame < 40; ++frame) {
+        const float scale = 1 + 0.001f * static_cast<float>(frame / 2);
+        name->Object()->SetLocalScale({scale, scale, 1});
+        Frame::Run(0.1);
+        const std::vector<Vec2> now = letters();
+        for (std::size_t i = 0; frame > 4 && i < now.size(); ++i)
+            EXPECT_NEAR(now[i].X, last[i].X, 0.2f) << "letter " << i << " in frame " << frame;
+        last = now;
+    }
+    name->Object()->SetLocalScale({1, 1, 1});
+    for (int frame = 0; frame < 6; ++frame) Frame::Run(0.1);
+    EXPECT_EQ(Recorder::Vertices.at(0).Position.X, std::round(Recorder::Vertices[0].Position.X));
     // A text that gets another place looks like a new one there.
     for (const float x : {30.1f, 60.3f, 90.4f}) {
         for (int frame = 0; frame < 2; ++frame) Frame::Run(0.1);

@@ -9,6 +9,7 @@
 #include "base/WorkerPool.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
+#include "platform/canvas/Emoji.h"
 #include "platform/canvas/FontFace.h"
 #include "platform/canvas/GlyphAtlas.h"
 #include "platform/canvas/Gui.h"
@@ -26,12 +27,14 @@
 namespace Velmora::Platform {
 namespace {
 
-// A phone whose only fonts are those in `Folder`, at first only the test font, and those that are packaged
-// with the app.
+// A phone whose only fonts are those in `Folder`, at first the test font and one without emoji, and those
+// that are packaged with the app.
 class EmojiTest : public testing::Test {
   protected:
     EmojiTest() {
         Files::Replace(Folder / "Emoji.ttf", TestFont);
+        Files::Replace(Folder / "Plain.ttf",
+                       Files::ReadAll(Files::Join(App::ResourceFolder, "Fonts/SpaceMono-Regular.ttf")));
         const std::string_view settings = "<fontconfig/>";
         Files::Replace(_settings / "fonts.conf", ByteBuffer(settings.begin(), settings.end()));
         Font::OfSystem({});  // waits until no other thread reads the environment
@@ -120,7 +123,10 @@ TEST_F(EmojiTest, DrawsSeveralCharactersAsOneEmoji) {
     // Neither signs that are invisible by themselves nor the emoji beside them change ordinary letters.
     for (const char* text : {"1‍2", "1️2", "‍12", "12︎"})
         EXPECT_FLOAT_EQ(Width(text), Width("12")) << text;
+    EXPECT_FLOAT_EQ(Width("é️"), Width("é")) << "A sign behind a letter changes its font.";
     EXPECT_FLOAT_EQ(Width("1😀2"), Width("1") + one + Width("2"));
+    // Without the skin colour, this hand is an ordinary symbol. The test font does not contain it.
+    EXPECT_EQ(EmojiLength(u"☝🏽☝"), 3u);
 }
 
 TEST_F(EmojiTest, TakesAnotherFontIfItCannotDrawTheFirstOne) {

@@ -87,6 +87,39 @@ TEST_F(TextInputTest, ATapPlacesTheCaretAndOnlyDraggingSelects) {
     EXPECT_EQ(Field->Text(), "abcDefgh");
 }
 
+TEST_F(TextInputTest, TakesTheLastLetterBeforeATapInTheSameFrame) {
+    const auto send = Field->Object()->Parent()->Get<UiRect>()->NewChild("send");
+    send->Position.Y = 100;
+    send->Object()->Add<Image>();
+    std::string sent;
+    send->Object()->Add<Button>()->Clicked.Add([&] { sent = Field->Text(); });
+    TapAt(1);
+    Type("o");
+    Input::Type("k");
+    Input::Press({500, 450});
+    Input::Release({500, 450});
+    Frame::Run(0.1);
+    EXPECT_EQ(sent, "ok");
+}
+
+TEST_F(TextInputTest, ScrollingAListDoesNotMoveTheCaret) {
+    const auto object = Field->Object();
+    const auto list = object->Parent()->Get<UiRect>()->NewChild<ScrollView>("list");
+    list->Size = {500, 250};
+    object->SetParent(list->Object());
+    list->Content = object->Get<UiRect>();
+    Field->SetText("abcdefgh");
+    TapAt(XOf(4));
+    Type("1");
+    PressAt(XOf(2));
+    Input::Move({Left + XOf(2), 350});
+    Frame::Run(0.1);
+    EXPECT_NE(list->Content->Position.Y, 0);
+    ReleaseAt(XOf(2));
+    Type("2");
+    EXPECT_EQ(Field->Text(), "abcd12efgh");
+}
+
 TEST_F(TextInputTest, DraggingToTheEdgeScrollsALongTextAtAnyFrameRate) {
     std::string words;
     for (int i = 10; i < 40; ++i) words += "word" + std::to_string(i);

@@ -17,8 +17,8 @@
 namespace Velmora::Platform {
 namespace {
 
-// A banner of the immediate-mode GUI in the upper left corner, with a button in its right half. Its size
-// depends on that of the screen.
+// A banner of the immediate-mode GUI in the upper left corner, with the button G in its right half. It covers
+// the button U of the same GUI. Its size depends on that of the screen.
 class Banner : public Component {
   public:
     explicit Banner(std::string& clicks) : _clicks(clicks) {}
@@ -26,6 +26,7 @@ class Banner : public Component {
     void DrawGui() override {
         if (!IsVisible) return;
         const float size = 0.1f * static_cast<float>(Screen::Size().Width);
+        if (Gui::Button({0, 0, 2 * size, size}, "U", {})) _clicks += 'U';
         Gui::Fill({0, 0, 2 * size, size}, {0, 0, 0, 0.9f});
         if (Gui::Button({size, 0, size, size}, "G", {})) _clicks += 'G';
     }
@@ -182,8 +183,15 @@ TEST_F(TouchTest, AControlThatChangesUnderAFingerIsNotClicked) {
     TheCanvas = SceneObject::Create("canvas")->Add<Canvas>();
 }
 
-TEST_F(TouchTest, TapsHitWhatThePlayerSawBeforeThePhoneWasTurned) {
+TEST_F(TouchTest, TapsHitTheRightButtonWhileTheScreenChanges) {
     for (const char place : {'A', 'G'}) {
+        // The phone is turned, and touched before it shows the new image.
+        Clicks.clear();
+        Screen::SetDisplay({500, 1000});
+        Frame::Run(0.1);
+        Screen::SetDisplay({1000, 500});
+        Play(std::string("0+") + place + " | 0- |", 0.1);
+        EXPECT_EQ(Clicks, std::string(1, place));
         for (const bool isDownBefore : {true, false}) {
             Clicks.clear();
             Screen::SetDisplay({1000, 500});
@@ -264,26 +272,35 @@ TEST_F(ListTest, AFlickMovesAListEquallyFarInFastAndInSlowFrames) {
 }
 
 TEST_F(ListTest, ATouchStopsAMovingListAndClicksNothing) {
+    // Each row contains another list at its right end.
+    const auto rows = List->Content->Object();
+    for (std::size_t i = 0; i < rows->ChildCount(); ++i) {
+        const auto inner = rows->Child(i)->Get<UiRect>()->NewChild<ScrollView>("inner");
+        inner->AnchorMin = inner->AnchorMax = inner->Pivot = {1, 0.5f};
+        inner->Object()->Add<Image>();
+    }
     for (const double frame : {1 / 10.0, 1 / 60.0}) {
-        const auto tap = [&] {
+        const auto tap = [&](float x) {
             Clicks.clear();
-            Input::Press({750, 250});
+            Input::Press({x, 250});
             Frame::Run(frame);
             const float stopped = Scrolled();
             Wait(0.3, frame);
             EXPECT_EQ(Scrolled(), stopped);
-            Input::Release({750, 250});
+            Input::Release({x, 250});
             Wait(0.3, frame);
             return Clicks;
         };
-        Scrolled() = 0;
-        Flick(frame, 0, 0);
-        Wait(0.5, frame);
-        EXPECT_EQ(tap(), "") << frame;
-        EXPECT_EQ(tap(), "R") << frame;
-        Flick(frame, 0, 0);
-        Wait(2.2, frame);  // the list seems to stand still, but still creeps on
-        EXPECT_EQ(tap(), "R") << frame;
+        for (const float x : {750.0f, 950.0f}) {  // beside and on the list in a row
+            Scrolled() = 0;
+            Flick(frame, 0, 0);
+            Wait(0.5, frame);
+            EXPECT_EQ(tap(x), "") << frame << ' ' << x;
+            EXPECT_EQ(tap(x), "R") << frame << ' ' << x;
+            Flick(frame, 0, 0);
+            Wait(2.2, frame);  // the list seems to stand still, but still creeps on
+            EXPECT_EQ(tap(x), "R") << frame << ' ' << x;
+        }
     }
 }
 

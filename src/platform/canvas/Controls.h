@@ -40,7 +40,7 @@ class EventSystem : public Component {
     struct Finger {
         int Number = 0;
         Ref<Control> Pressed;      // is clicked if the finger is lifted over it
-        Ref<ScrollView> List;      // the list in which the finger went down
+        Ref<ScrollView> List;      // the list that the finger can scroll
         bool IsScrolling = false;  // whether the finger holds the list; it presses no control then
         // What will be selected if the touch turns out to be a tap; an empty reference selects nothing.
         // Without a value, the touch does not change the selection.
@@ -48,7 +48,8 @@ class EventSystem : public Component {
     };
     // Returns nullptr if the event system was off when the finger went down.
     Finger* Find(int number);
-    void HandleMouse();  // highlights the control under the mouse, and handles the wheel
+    void HandleTyping();  // gives the text that was typed in this frame to the selected control
+    void HandleMouse();   // highlights the control under the mouse, and handles the wheel
     void HandleDown(const Input::Touch& touch);
     void HandleMove(const Input::Touch& touch);
     void HandleUp(const Input::Touch& touch);
@@ -158,6 +159,7 @@ class TextInput : public Control {
     void OnDisabled() override { StopTyping(); }
     void OnPressed(Vec2 position) override;
     void OnDragged(Vec2 position) override;
+    void OnClicked() override { PlaceCaret(); }
     void OnTyped(const std::string& typed) override;
     void OnSelected() override;
     void OnUnselected() override;
@@ -168,6 +170,7 @@ class TextInput : public Control {
     // Returns the index in _text at which a caret is closest to x, a distance from the left edge of the
     // label. If x is outside of the label, uses the closest visible part of the text.
     std::size_t IndexAt(float x) const;
+    void PlaceCaret();      // where the finger went down, unless it has selected text since then
     bool EraseSelection();  // returns false if nothing was selected
     void ShowText();        // updates the label and the placeholder
     // Aligns the text. If it is longer than the label, also scrolls it to the caret, except while a finger is

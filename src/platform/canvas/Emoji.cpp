@@ -35,6 +35,11 @@ bool IsEmoji(char32_t character) {
 // Whether the character may be a part of a joined emoji. Some of them are ordinary symbols otherwise, such as
 // the sign for "female".
 bool CanBeJoined(char32_t character) { return IsEmoji(character) || IsIn({0x2190, 0x2BFF}, character); }
+// Whether a variation selector may make an emoji of this character. A selector can also be left over behind a
+// letter, if the player has erased an emoji.
+bool IsSymbol(char32_t character) {
+    return character == U'©' || character == U'®' || IsIn({0x203C, 0x3299}, character);
+}
 
 }  // namespace
 
@@ -63,9 +68,10 @@ std::size_t EmojiLength(std::u16string_view text) {
     const std::size_t afterSelector = next == EmojiSelector ? end + 1 : end;
     if (at(afterSelector) == Keycap) return afterSelector + 1;
     if (IsFlagLetter(first)) return IsFlagLetter(next) ? 4 : 2;
-    const bool isEmoji = IsEmoji(first) ? next != TextSelector
-                                        : (next == EmojiSelector && first >= 0xA9) ||
-                                              (CanBeJoined(first) && next == Joiner && IsEmoji(at(end + 1)));
+    const bool isJoined = IsSkinColour(next) || (next == Joiner && IsEmoji(at(end + 1)));
+    const bool isEmoji = IsEmoji(first)
+                             ? next != TextSelector
+                             : (next == EmojiSelector && IsSymbol(first)) || (CanBeJoined(first) && isJoined);
     if (!isEmoji) return 0;
     while (end < longest) {
         const char32_t part = at(end);

@@ -14,9 +14,9 @@ namespace {
 
 Ref<EventSystem> current;
 
-// Returns the component of type T on the object of the graphic, or on the nearest object above it.
-template <class T> Ref<T> Nearest(const Ref<Graphic>& graphic) {
-    for (Ref<SceneObject> object = graphic ? graphic->Object() : nullptr; object; object = object->Parent())
+// Returns the component of type T on the object, or on the nearest object above it.
+template <class T> Ref<T> Nearest(Ref<SceneObject> object) {
+    for (; object; object = object->Parent())
         if (const Ref<T> found = object->Get<T>()) return found;
     return {};
 }
@@ -42,12 +42,17 @@ bool EventSystem::CanUse(const Ref<Control>& control) {
 EventSystem::Target EventSystem::TargetAt(Vec2 position) {
     if (Gui::Covers(position)) return {.IsGui = true};
     const Ref<Graphic> graphic = UiPainter::Get().GraphicAt(position);
-    const Ref<Control> control = Nearest<Control>(graphic);
-    return {.List = Nearest<ScrollView>(graphic), .Usable = CanUse(control) ? control : nullptr};
+    if (!graphic) return {};
+    const Ref<Control> control = Nearest<Control>(graphic->Object());
+    return {.List = Nearest<ScrollView>(graphic->Object()), .Usable = CanUse(control) ? control : nullptr};
 }
 
 void EventSystem::Update() {
     HandleMouse();
+    // The player may type the last letter and tap "send" in the same frame, so the selected control gets the
+    // text first.
+    const bool isTyping = _selected && _selected->_isSelected;
+    if (isTyping) HandleTyping();
     for (const Input::Touch& touch : Input::Touches()) {
         if (touch.WentDown) Scene::CallAndLogErrors("press", [&] { HandleDown(touch); });
         Scene::CallAndLogErrors("drag", [&] { HandleMove(touch); });
@@ -56,6 +61,10 @@ void EventSystem::Update() {
         if (finger.List) finger.List->FollowFingers();
     for (const Input::Touch& touch : Input::Touches())
         if (touch.WentUp) Scene::CallAndLogErrors("release", [&] { HandleUp(touch); });
+    if (!isTyping) HandleTyping();
+}
+
+void EventSystem::HandleTyping() {
     if (_selected && _selected->_isSelected && !Input::Typed().empty())
         Scene::CallAndLogErrors("typing", [&] { _selected->OnTyped(Input::Typed()); });
 }
@@ -87,10 +96,13 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
     const Target target = TargetAt(touch.DownPosition);
     const Ref<Control>& control = target.Usable;
     *finger = {.Number = touch.Finger, .List = target.List};
-    if (target.List && target.List->Stop()) {
-        finger->IsScrolling = true;
-        return;
-    }
+    // A list may be inside another one that is moving.
+    for (Ref<ScrollView> list = target.List; list; list = Nearest<ScrollView>(list->Object()->Parent()))
+        if (list->Stop()) {
+            finger->List = list;
+            finger->IsScrolling = true;
+            return;
+        }
     if (!control) {
         if (target.List || target.IsGui)
             finger->Selection.emplace();

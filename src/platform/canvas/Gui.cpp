@@ -16,9 +16,8 @@ namespace {
 // A finger that went down on a button.
 struct Finger {
     int Number;
-    Rect Button;  // the button's area at that moment
-    int Depth;    // the button's depth
-    bool IsOver;  // whether it is still over a button of that depth, and nothing else covers the button
+    Gui::Item Button;  // the button, as it was drawn when the finger was over it last
+    bool IsOver;       // whether the finger is still over the button, and nothing else covers it there
 };
 
 struct State {
@@ -55,7 +54,13 @@ const Gui::Item* TopmostAt(Vec2 pixel) {
     return nullptr;
 }
 
-// Finds out which buttons of the last frame the fingers touch.
+// Whether an item of the last frame is the button that has this area and text now. One of the two may change
+// from frame to frame, because a button may move or count seconds.
+bool IsSameButton(const Gui::Item& item, int depth, const Rect& area, std::string_view text) {
+    return item.IsButton && item.Depth == depth && (item.Area == area || item.Text == text);
+}
+
+// Finds out which of the buttons that were drawn last the fingers touch.
 void FollowFingers() {
     std::vector<Finger>& fingers = CurrentState().Fingers;
     std::erase_if(fingers, [](const Finger& finger) {
@@ -67,15 +72,16 @@ void FollowFingers() {
         if (pressed && pressed->IsButton) {
             // Only one finger can press a button at a time.
             const auto isOnIt = [&](const Finger& finger) {
-                return finger.IsOver && finger.Button == pressed->Area;
+                return finger.IsOver && finger.Button.Area == pressed->Area;
             };
-            if (std::ranges::none_of(fingers, isOnIt))
-                fingers.push_back({touch.Finger, pressed->Area, pressed->Depth, false});
+            if (std::ranges::none_of(fingers, isOnIt)) fingers.push_back({touch.Finger, *pressed, false});
         }
         const auto finger = std::ranges::find(fingers, touch.Finger, &Finger::Number);
         if (finger == fingers.end()) continue;
         const Gui::Item* item = TopmostAt(touch.Position);
-        finger->IsOver = item && item->IsButton && item->Depth == finger->Depth;
+        const Gui::Item& button = finger->Button;
+        finger->IsOver = item && IsSameButton(*item, button.Depth, button.Area, button.Text);
+        if (finger->IsOver) finger->Button = *item;
     }
 }
 
@@ -104,7 +110,8 @@ bool Gui::Button(const Rect& area, std::string_view text, const TextStyle& style
     bool isClicked = false;
     for (const Input::Touch& touch : Input::Touches()) {
         const auto isOnThis = [&](const Finger& finger) {
-            return finger.Number == touch.Finger && finger.Depth == Depth && finger.IsOver;
+            return finger.Number == touch.Finger && finger.IsOver &&
+                   IsSameButton(finger.Button, Depth, area, text);
         };
         if (std::ranges::none_of(CurrentState().Fingers, isOnThis) ||
             !area.Contains(FromTop(touch.DownPosition)) || !area.Contains(FromTop(touch.Position)))
@@ -127,10 +134,12 @@ void Gui::CollectItems() {
     FollowFingers();
     State& state = CurrentState();
     state.Items.clear();
-    state.Size = Screen::Size();
+    const bool isTurned = std::exchange(state.Size, Screen::Size()) != Screen::Size();
     state.PressNow = std::exchange(state.PressNext, {});
     Scene::Get().RunGui([] { Depth = 0; });
     std::ranges::stable_sort(state.Items, std::greater(), &Item::Depth);
+    // A finger that went down right after the phone was turned may have aimed at the new image.
+    if (isTurned) FollowFingers();
 }
 
 bool Gui::Covers(Vec2 pixel) { return TopmostAt(pixel) != nullptr; }

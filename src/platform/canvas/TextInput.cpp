@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "base/Text.h"
-#include "platform/canvas/Graphemes.h"
 #include "platform/canvas/Controls.h"
+#include "platform/canvas/Graphemes.h"
 #include "platform/canvas/TextLayout.h"
 #include "platform/core/Time.h"
 #include "platform/device/Host.h"
@@ -123,9 +123,17 @@ std::size_t TextInput::IndexAt(float x) const {
 void TextInput::OnPressed(Vec2 position) {
     if (!Shown) return;
     _pressedAt = XOnLabel(position);
-    _caret = _selectionStart = IndexAt(*_pressedAt);
     _isHeld = true;
     _isSelecting = false;
+    // In a list, the finger may scroll, so the caret only moves when it is lifted. Elsewhere, it moves now,
+    // because the phone may move the image for the keyboard before the finger is lifted.
+    for (Ref<SceneObject> object = Object(); object; object = object->Parent())
+        if (object->Get<ScrollView>()) return;
+    PlaceCaret();
+}
+
+void TextInput::PlaceCaret() {
+    if (Shown && _pressedAt && !_isSelecting) _caret = _selectionStart = IndexAt(*_pressedAt);
 }
 
 void TextInput::OnDragged(Vec2 position) {
@@ -137,8 +145,11 @@ void TextInput::OnDragged(Vec2 position) {
     const float distance = x - *_pressedAt;
     // A finger also moves a little during a tap, which must not select anything.
     constexpr float longestTap = 12;  // how far it may move at least, in pixels
-    if (std::abs(distance) > std::max(size / 2, longestTap / label.Scale.X)) _isSelecting = true;
-    if (!_isSelecting) return;
+    if (!_isSelecting) {
+        if (std::abs(distance) <= std::max(size / 2, longestTap / label.Scale.X)) return;
+        _isSelecting = true;
+        _selectionStart = IndexAt(*_pressedAt);
+    }
 
     // If the finger was dragged to an edge of the label or beyond it, scroll, even while the finger rests
     // there.

@@ -385,13 +385,20 @@ const TextLayout::Place& TextLayout::NextPlace(const UiPlacement& placement, con
     const float distance = std::max(std::abs(step.X), std::abs(step.Y));
     const bool isSameSize = pixels == place.Pixels && placement.Scale == place.Placement.Scale &&
                             box.Width == place.Box.Width && box.Height == place.Box.Height;
+    // A text may grow or shrink in only some of the frames, for example with a car that gets a new position
+    // in every second one.
+    constexpr std::uint64_t longestPause = 4;  // in frames
+    const bool isResized = wasDrawn && pixels != place.Pixels;
+    const bool wasResized = view.LastResize && frame - *view.LastResize <= longestPause;
+    const bool isResizing = wasResized && (isResized || place.IsResizing);
+    if (isResized) view.LastResize = frame;
     // If a text was at rest and is suddenly somewhere else, treat it like a new text.
-    if (wasDrawn && isSameSize && (view.IsMoving || distance < pixels)) {
+    if (wasDrawn && isSameSize && !isResizing && (view.IsMoving || distance < pixels)) {
         const Vec2 moved = corner - place.Placement.ToPixels({place.Box.X, place.Box.Y});
         place.Shift = {std::round(moved.X), std::round(moved.Y)};
         place.IsResizing = false;
     } else {
-        place = {placement, box, {}, pixels, wasDrawn && pixels != place.Pixels};
+        place = {placement, box, {}, pixels, isResizing};
     }
     view.Corner = corner;
     view.IsMoving = wasDrawn && distance > 0;

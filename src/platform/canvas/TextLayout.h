@@ -106,7 +106,7 @@ class TextLayout {
         Rect Box;                 // its box at that time
         Vec2 Shift;               // how far it has moved since then, in whole pixels
         float Pixels = 0;         // the font size in pixels
-        bool IsResizing = false;  // whether the text grows or shrinks from frame to frame
+        bool IsResizing = false;  // whether the text is growing or shrinking gradually
         bool operator==(const Place&) const = default;
     };
     // Where the text was drawn last. A text that is drawn several times in a frame, for example into the
@@ -115,7 +115,8 @@ class TextLayout {
         Place Last;
         Vec2 Corner;  // the exact position of the box's lower left corner in pixels
         bool IsMoving = false;
-        std::uint64_t FrameNumber = 0;
+        std::uint64_t FrameNumber = 0;            // the number of the frame
+        std::optional<std::uint64_t> LastResize;  // the number of the last frame with a new size
     };
     std::vector<View> _views;
     std::size_t _drawsInFrame = 0;  // how many of the views have been drawn in the current frame

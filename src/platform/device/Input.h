@@ -40,9 +40,8 @@ class Input {
         bool WentDown = false, WentUp = false;  // in this frame
         Vec2 DownPosition;                      // where the finger went down
         Vec2 Movement;                          // in this frame
-        // Whether the player has not ended the touch, but CancelTouches, or a new touch of the same finger
-        // before the end of this one was reported. WentUp is true as well, but this must not count as a
-        // click.
+        // Whether the touch was cancelled, so that it must not count as a click: by CancelTouches, or by a
+        // new touch of the same finger, if the end of this one was never reported. WentUp is true as well.
         bool IsCancelled = false;
     };
     // All fingers that are down or were lifted in this frame. The mouse counts as a finger while its button
