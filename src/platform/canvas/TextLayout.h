@@ -115,7 +115,7 @@ class TextLayout {
         Place Last;
         Vec2 Corner;  // the exact position of the box's lower left corner in pixels
         bool IsMoving = false;
-        std::uint64_t FrameNumber = 0;            // the number of the frame
+        std::uint64_t FrameNumber = 0;
         std::optional<std::uint64_t> LastResize;  // the number of the last frame with a new size
     };
     std::vector<View> _views;
