@@ -54,6 +54,7 @@ struct SoundSource::Voice {
     // end of the voice that it replaces fades out. If that one was at the same position, both add up to the
     // undisturbed sound.
     void StartAt(double frame) {
+        Seconds = frame / _clips[0].Data->Rate;
         _frame = static_cast<std::int64_t>(frame);
         _fraction += frame - std::floor(frame);
         _clips[0].Stream->Seek(_frame);
@@ -166,6 +167,7 @@ struct SoundSource::Voice {
         if (!_isOnRamp) {
             // A sound that starts in the middle of its clip fades in, so it needs no ramp.
             const bool hadSound = std::exchange(_startsInside, false) || _blockLength > 0;
+            const std::size_t clipBefore = _current;
             if (_blockPosition == _blockLength && !_isAtEnd) Read();
             _isOnRamp = hadSound != (_blockLength > 0);
             _next = {};
@@ -174,6 +176,8 @@ struct SoundSource::Voice {
                 _next = {static_cast<float>(frame[0]) / 32768,
                          static_cast<float>(frame[_channels > 1]) / 32768};
                 ++_frame;
+                if (_current != clipBefore && !_isOnRamp) BeginSeam();
+                FillSeam();
             }
         }
         _before = std::exchange(_after, _next);
@@ -181,6 +185,20 @@ struct SoundSource::Voice {
         for (std::size_t side = 0; side < 2; ++side)
             _after[side] = std::clamp(_next[side], _before[side] - largestStep, _before[side] + largestStep);
         _isOnRamp = _after != _next;
+    }
+
+    // The end of a clip and the start of the next one rarely fit together exactly. Therefore, the first
+    // samples of the next clip are moved towards the wave of the one before, less and less during 10 ms. If
+    // the two clips are parts of one recording, there is hardly anything to move.
+    void BeginSeam() {
+        _seamLength = _seamLeft = _clips[_current].Data->Rate / 100;
+        for (std::size_t side = 0; side < 2; ++side)
+            _seam[side] = 2 * _after[side] - _before[side] - _next[side];
+    }
+    void FillSeam() {
+        if (_seamLeft <= 0) return;
+        const float part = static_cast<float>(_seamLeft--) / static_cast<float>(_seamLength);
+        for (std::size_t side = 0; side < 2; ++side) _next[side] += _seam[side] * part;
     }
 
     void BeginClip(std::size_t index) {
@@ -229,6 +247,9 @@ struct SoundSource::Voice {
     double _step = 1;  // how many sample frames of the clip the loudspeaker plays in one of its own
     bool _isOnRamp = false;
     Stereo _next{};  // the samples at which the ramp between sound and silence ends
+    Stereo
+        _seam{};  // how far the first sample of the present clip is moved, so that it fits to the one before
+    int _seamLength = 0, _seamLeft = 0;  // in sample frames of the clip
     bool _startsInside = false;
     std::size_t _fadeIn = 0;  // the rest of the fade at the start, in sample frames
 
@@ -272,7 +293,9 @@ struct SoundSource::Mixer {
         // the disk.
         WorkerPool::Shared().Run([gone = std::move(old)]() mutable { gone.reset(); });
     }
-    void Remove(std::shared_ptr<Voice>& voice) { Replace(std::exchange(voice, nullptr), nullptr); }
+    void Remove(std::shared_ptr<Voice>& voice) {
+        if (voice) Replace(std::exchange(voice, nullptr), nullptr);
+    }
 
     void SetHandingOver(bool isHandingOver) {
         const std::scoped_lock lock(Mutex);
