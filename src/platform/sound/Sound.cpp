@@ -58,7 +58,7 @@ struct SoundSource::Voice {
         _frame = static_cast<std::int64_t>(frame);
         _fraction += frame - std::floor(frame);
         _clips[0].Stream->Seek(_frame);
-        _fadeIn = FadeLength();
+        _volumes = Stereo{};
         _startsInside = true;
     }
 
@@ -137,10 +137,6 @@ struct SoundSource::Voice {
             std::ranges::replace_if(
                 own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
         }
-        const auto length = static_cast<float>(FadeLength());
-        for (std::size_t i = 0; i + 1 < own.size() && _fadeIn > 0; i += 2, --_fadeIn)
-            for (std::size_t side = 0; side < 2; ++side)
-                own[i + side] *= 1 - static_cast<float>(_fadeIn) / length;
         std::copy(own.end() - 2, own.end(), _last.begin());
     }
 
@@ -148,8 +144,9 @@ struct SoundSource::Voice {
     // volume at once, because its first moment may be the loudest.
     void Mix(std::span<const float> own, std::span<float> mix, const Stereo& target) {
         if (!_volumes) _volumes = _target = target;
-        if (std::exchange(_target, target) != target) _glide = std::max(FadeLength(), mix.size() / 2);
         Stereo& now = *_volumes;
+        if (std::exchange(_target, target) != target)
+            _glide = now == Stereo{} ? FadeLength() : std::max(FadeLength(), mix.size() / 2);
         std::size_t i = 0;
         for (; i < mix.size() && _glide > 0; i += 2, --_glide)
             for (std::size_t side = 0; side < 2; ++side) {
@@ -251,9 +248,8 @@ struct SoundSource::Voice {
         _seam{};  // how far the first sample of the present clip is moved, so that it fits to the one before
     int _seamLength = 0, _seamLeft = 0;  // in sample frames of the clip
     bool _startsInside = false;
-    std::size_t _fadeIn = 0;  // the rest of the fade at the start, in sample frames
 
-    std::optional<Stereo> _volumes;  // the present volumes; no value before the start
+    std::optional<Stereo> _volumes;  // the present volumes; no value before a clip that does not fade in
     Stereo _target{};                // the volumes that these change to
     std::size_t _glide = 0;          // the rest of this change, in sample frames
     Stereo _last{};                  // the last sample frame that Play has returned
