@@ -174,7 +174,7 @@ struct SoundSource::Voice {
                          static_cast<float>(frame[_channels > 1]) / 32768};
                 ++_frame;
                 if (_current != clipBefore && !_isOnRamp) BeginSeam();
-                FillSeam();
+                MoveToSeam();
             }
         }
         _before = std::exchange(_after, _next);
@@ -185,16 +185,16 @@ struct SoundSource::Voice {
     }
 
     // The end of a clip and the start of the next one rarely fit together exactly. Therefore, the first
-    // samples of the next clip are moved towards the wave of the one before, less and less during 10 ms. If
-    // the two clips are parts of one recording, there is hardly anything to move.
+    // samples of the next clip are moved towards the wave of the clip before, less and less. If the two clips
+    // are parts of one recording, there is hardly anything to move.
     void BeginSeam() {
-        _seamLength = _seamLeft = _clips[_current].Data->Rate / 100;
+        _seamLeft = SeamLength;
         for (std::size_t side = 0; side < 2; ++side)
             _seam[side] = 2 * _after[side] - _before[side] - _next[side];
     }
-    void FillSeam() {
-        if (_seamLeft <= 0) return;
-        const float part = static_cast<float>(_seamLeft--) / static_cast<float>(_seamLength);
+    void MoveToSeam() {
+        if (_seamLeft == 0) return;
+        const float part = static_cast<float>(_seamLeft--) / SeamLength;
         for (std::size_t side = 0; side < 2; ++side) _next[side] += _seam[side] * part;
     }
 
@@ -228,6 +228,7 @@ struct SoundSource::Voice {
     }
 
     static constexpr std::size_t BlockLength = 512;  // in sample frames
+    static constexpr int SeamLength = 512;           // in sample frames, about 10 ms
 
     std::vector<OpenClip> _clips;
     std::size_t _current = 0;  // the index of the clip that is playing
@@ -244,15 +245,16 @@ struct SoundSource::Voice {
     double _step = 1;  // how many sample frames of the clip the loudspeaker plays in one of its own
     bool _isOnRamp = false;
     Stereo _next{};  // the samples at which the ramp between sound and silence ends
-    Stereo
-        _seam{};  // how far the first sample of the present clip is moved, so that it fits to the one before
-    int _seamLength = 0, _seamLeft = 0;  // in sample frames of the clip
+    // How far the first sample of the present clip is moved, so that it fits to the clip before.
+    Stereo _seam{};
+    int _seamLeft = 0;  // how many sample frames are still to be moved
     bool _startsInside = false;
 
-    std::optional<Stereo> _volumes;  // the present volumes; no value before a clip that does not fade in
-    Stereo _target{};                // the volumes that these change to
-    std::size_t _glide = 0;          // the rest of this change, in sample frames
-    Stereo _last{};                  // the last sample frame that Play has returned
+    // The present volumes. There is no value before the start, unless the sound fades in.
+    std::optional<Stereo> _volumes;
+    Stereo _target{};        // the volumes that these change to
+    std::size_t _glide = 0;  // the rest of this change, in sample frames
+    Stereo _last{};          // the last sample frame that Play has returned
 };
 
 struct SoundSource::Mixer {
