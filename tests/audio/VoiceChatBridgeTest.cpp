@@ -225,6 +225,15 @@ TEST_F(VoiceChatBridgeTest, CanLogInAgainAfterALogoutDuringTheLogin) {
     Bridge::Login("p1", "One");
     _chat.Answer();
     EXPECT_EQ(Bridge::State(), Bridge::LoggedIn);
+
+    // This time, the service has answered the logout first, so the player is logged in when he tries again.
+    Bridge::Logout();
+    _chat.Answer();
+    _chat.Player = "p1";
+    _chat.Errors = {{"login", VoiceChatException("InvalidOperationException", "already logged in")}};
+    Bridge::Login("p1", "One");
+    _chat.Answer();
+    EXPECT_EQ(Bridge::State(), Bridge::LoggedIn);
 }
 
 TEST_F(VoiceChatBridgeTest, GetsTokensFromTheGameLogicOrFailsAfter20Seconds) {

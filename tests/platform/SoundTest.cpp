@@ -85,6 +85,7 @@ TEST_F(SoundTest, PlaysAClipToItsEndWithVolumeAndPitch) {
     EXPECT_NEAR(HearAfterChange(0.09).Right, toneStrength / 2, 0.02f);
     EXPECT_NEAR(source->Position(), 0.3, 1e-3);
     source->SetPosition(0.45);
+    EXPECT_NEAR(source->Position(), 0.45, 1e-3);
     Hear(0.02);
     EXPECT_TRUE(source->IsPlaying());
     Hear(0.01);
@@ -269,6 +270,8 @@ TEST_F(SoundTest, ChangesNeverCauseClicks) {
     const auto voice = Object()->Add<SoundSource>();
     const auto fromPeakToPeak = [](double second) { return 0.5 * std::cos(880 * std::numbers::pi * second); };
     voice->Clip = source->Clip = SoundClip::FromPackage("tone", Testing::OggSound(0.1, fromPeakToPeak));
+    const auto opposite = SoundClip::FromPackage(
+        "opposite", Testing::OggSound(0.1, [&](double second) { return -fromPeakToPeak(second); }));
     source->IsInSpace = true;
     const auto fill = [](float level) {
         return [level](std::span<float> samples, int) { std::ranges::fill(samples, level); };
@@ -295,6 +298,12 @@ TEST_F(SoundTest, ChangesNeverCauseClicks) {
         {"continues", [] { Listener::SetPaused(false); }},
         {"stops", [&] { source->Stop(); }},
         {"begins after a stop", [&] { source->Play(); }},
+        {"continues with a clip that does not fit",
+         [&] {
+             const auto clip = std::exchange(source->Clip, opposite);
+             source->PlayNext();
+             source->Clip = clip;
+         }},
         {"plays to its end", [&] { source->Loops = false; }},
         {"has another filter", [&] { voice->SetFilter(fill(-0.3f)); }},
         {"has no filter", [&] { voice->SetFilter({}); }},

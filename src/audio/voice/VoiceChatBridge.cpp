@@ -359,7 +359,12 @@ void VoiceChatBridge::Login(const std::string& playerName, const std::string& di
             }
             ++session.Changes;
         },
-        [] { session.State = Ready; });
+        [] {
+            session.State = Ready;
+            // The service refuses a login if an earlier one, which the game logic has given up, was
+            // successful.
+            if (Client()->IsLoggedIn()) session.State = LoggedIn;
+        });
 }
 
 void VoiceChatBridge::Logout() {

@@ -54,10 +54,11 @@ struct SoundSource::Voice {
     // end of the voice that it replaces fades out. If that one was at the same position, both add up to the
     // undisturbed sound.
     void StartAt(double frame) {
+        Seconds = frame / _clips[0].Data->Rate;
         _frame = static_cast<std::int64_t>(frame);
         _fraction += frame - std::floor(frame);
         _clips[0].Stream->Seek(_frame);
-        _fadeIn = FadeLength();
+        _volumes = Stereo{};
         _startsInside = true;
     }
 
@@ -136,10 +137,6 @@ struct SoundSource::Voice {
             std::ranges::replace_if(
                 own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
         }
-        const auto length = static_cast<float>(FadeLength());
-        for (std::size_t i = 0; i + 1 < own.size() && _fadeIn > 0; i += 2, --_fadeIn)
-            for (std::size_t side = 0; side < 2; ++side)
-                own[i + side] *= 1 - static_cast<float>(_fadeIn) / length;
         std::copy(own.end() - 2, own.end(), _last.begin());
     }
 
@@ -147,8 +144,9 @@ struct SoundSource::Voice {
     // volume at once, because its first moment may be the loudest.
     void Mix(std::span<const float> own, std::span<float> mix, const Stereo& target) {
         if (!_volumes) _volumes = _target = target;
-        if (std::exchange(_target, target) != target) _glide = std::max(FadeLength(), mix.size() / 2);
         Stereo& now = *_volumes;
+        if (std::exchange(_target, target) != target)
+            _glide = now == Stereo{} ? FadeLength() : std::max(FadeLength(), mix.size() / 2);
         std::size_t i = 0;
         for (; i < mix.size() && _glide > 0; i += 2, --_glide)
             for (std::size_t side = 0; side < 2; ++side) {
@@ -166,6 +164,7 @@ struct SoundSource::Voice {
         if (!_isOnRamp) {
             // A sound that starts in the middle of its clip fades in, so it needs no ramp.
             const bool hadSound = std::exchange(_startsInside, false) || _blockLength > 0;
+            const std::size_t clipBefore = _current;
             if (_blockPosition == _blockLength && !_isAtEnd) Read();
             _isOnRamp = hadSound != (_blockLength > 0);
             _next = {};
@@ -174,6 +173,8 @@ struct SoundSource::Voice {
                 _next = {static_cast<float>(frame[0]) / 32768,
                          static_cast<float>(frame[_channels > 1]) / 32768};
                 ++_frame;
+                if (_current != clipBefore && !_isOnRamp) BeginSeam();
+                MoveToSeam();
             }
         }
         _before = std::exchange(_after, _next);
@@ -181,6 +182,20 @@ struct SoundSource::Voice {
         for (std::size_t side = 0; side < 2; ++side)
             _after[side] = std::clamp(_next[side], _before[side] - largestStep, _before[side] + largestStep);
         _isOnRamp = _after != _next;
+    }
+
+    // The end of a clip and the start of the next one rarely fit together exactly. Therefore, the first
+    // samples of the next clip are moved towards the wave of the clip before, less and less. If the two clips
+    // are parts of one recording, there is hardly anything to move.
+    void BeginSeam() {
+        _seamLeft = SeamLength;
+        for (std::size_t side = 0; side < 2; ++side)
+            _seam[side] = 2 * _after[side] - _before[side] - _next[side];
+    }
+    void MoveToSeam() {
+        if (_seamLeft == 0) return;
+        const float part = static_cast<float>(_seamLeft--) / SeamLength;
+        for (std::size_t side = 0; side < 2; ++side) _next[side] += _seam[side] * part;
     }
 
     void BeginClip(std::size_t index) {
@@ -213,6 +228,7 @@ struct SoundSource::Voice {
     }
 
     static constexpr std::size_t BlockLength = 512;  // in sample frames
+    static constexpr int SeamLength = 512;           // in sample frames, about 10 ms
 
     std::vector<OpenClip> _clips;
     std::size_t _current = 0;  // the index of the clip that is playing
@@ -229,13 +245,16 @@ struct SoundSource::Voice {
     double _step = 1;  // how many sample frames of the clip the loudspeaker plays in one of its own
     bool _isOnRamp = false;
     Stereo _next{};  // the samples at which the ramp between sound and silence ends
+    // How far the first sample of the present clip is moved, so that it fits to the clip before.
+    Stereo _seam{};
+    int _seamLeft = 0;  // how many sample frames are still to be moved
     bool _startsInside = false;
-    std::size_t _fadeIn = 0;  // the rest of the fade at the start, in sample frames
 
-    std::optional<Stereo> _volumes;  // the present volumes; no value before the start
-    Stereo _target{};                // the volumes that these change to
-    std::size_t _glide = 0;          // the rest of this change, in sample frames
-    Stereo _last{};                  // the last sample frame that Play has returned
+    // The present volumes. There is no value before the start, unless the sound fades in.
+    std::optional<Stereo> _volumes;
+    Stereo _target{};        // the volumes that these change to
+    std::size_t _glide = 0;  // the rest of this change, in sample frames
+    Stereo _last{};          // the last sample frame that Play has returned
 };
 
 struct SoundSource::Mixer {
@@ -272,7 +291,9 @@ struct SoundSource::Mixer {
         // the disk.
         WorkerPool::Shared().Run([gone = std::move(old)]() mutable { gone.reset(); });
     }
-    void Remove(std::shared_ptr<Voice>& voice) { Replace(std::exchange(voice, nullptr), nullptr); }
+    void Remove(std::shared_ptr<Voice>& voice) {
+        if (voice) Replace(std::exchange(voice, nullptr), nullptr);
+    }
 
     void SetHandingOver(bool isHandingOver) {
         const std::scoped_lock lock(Mutex);
