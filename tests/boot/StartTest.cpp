@@ -399,8 +399,10 @@ TEST_F(StartTest, RunsTheAppsOwnCodeOnComputersButKeepsTheDownloadedCode) {
                        fmt::format("-nointro -nobootmusic -online {} -v2root {}", Server.Address(), folder));
         const std::string id = Server.Updates.PublishCode(Game, 42);
         Module::Load(Game);
+        setenv("TEST_MODULE_LEAVES_SCENE", "1", 1);
         Boot();
         Await(GameRuns);
+        Await([] { return !SceneObject::Find("LoadingCanvas"); });
         EXPECT_EQ(Logged.Count("code " + id + " checked and kept, not loaded"), 1) << Logged;
         EXPECT_TRUE(Files::Exists(V2Core::CodeFile(folder + "/v2/code", id)));
     });

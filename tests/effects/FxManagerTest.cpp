@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
+
 #include "base/Files.h"
 #include "data/GameData.h"
 #include "effects/PortPoint.h"
@@ -282,8 +284,11 @@ TEST_F(FxManagerTest, TurnsEffectsWithTheWheels) {
         const Mat33& rotation = Playing()[0]->Root->Rotation;
         return std::atan2(rotation[7], rotation[4]);
     };
-    Car->MetresPerSecond = {0, 0, 1e7f};  // in one frame, as far as in hours of driving
-    Frame::Run(0.05);
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    for (const float speed : {infinity, 1e7f}) {  // the second is as far in one frame as in hours of driving
+        Car->MetresPerSecond = {0, 0, speed};
+        Frame::Run(0.05);
+    }
     Car->MetresPerSecond = {0, 0, 0.1f};
     Frame::Run(0.05);
     for (int i = 0; i < 5; ++i) {

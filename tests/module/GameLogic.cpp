@@ -1,5 +1,6 @@
 // A game logic for the tests that load modules. It registers one component, or none if the environment
-// variable TEST_MODULE_IS_EMPTY is set.
+// variable TEST_MODULE_IS_EMPTY is set. With TEST_MODULE_LEAVES_SCENE, the component immediately replaces its
+// object by another one.
 #include <cstdlib>
 
 #include "platform/scene/Module.h"
@@ -8,6 +9,11 @@ namespace {
 
 class GameMain : public Velmora::Platform::Component {
   public:
+    void OnEnabled() override {
+        if (!std::getenv("TEST_MODULE_LEAVES_SCENE")) return;
+        Velmora::Platform::SceneObject::Create("started by the module");
+        Destroy(Object());
+    }
     void Start() override { Object()->Name = "started by the module"; }
 };
 

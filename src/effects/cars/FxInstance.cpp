@@ -90,10 +90,10 @@ void FxInstance::PlaceOnWheel(const Drive::IFxCar& car, const SceneObject& model
     Mat33 turn = FxMath::RotationAboutX(0);
     if (mount.Rolls) {
         const float radius = car.WheelRadius(mount.Wheel);
-        if (radius > 0.01f) {
-            const float rolled = Dot(car.Velocity(), model.Forward()) * seconds / radius;
+        const float rolled = Dot(car.Velocity(), model.Forward()) * seconds / radius;
+        // Otherwise, an infinite speed or NaN in one frame would spoil the angle for ever.
+        if (radius > 0.01f && std::isfinite(rolled))
             Info->WheelRoll = std::fmod(Info->WheelRoll + rolled, 2 * std::numbers::pi_v<float>);
-        }
         turn = FxMath::RotationAboutX(Info->WheelRoll);
     }
     turn[0] = mount.Width;

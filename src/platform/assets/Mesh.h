@@ -50,6 +50,11 @@ class Mesh : public AssetThing {
     std::string Name;
     Bounds Box;  // cameras draw the mesh if they see this box; set it yourself or with ComputeBounds
     bool IsDynamic = false;  // tells the renderer that the mesh changes often
+    // Called in each frame before the mesh or its shadow is drawn, once or several times; may be empty. It
+    // can update the vertices, so that this takes no time while nobody sees the mesh. Before that, Box must
+    // already contain the new vertices, because it decides whether the mesh is visible. The function must not
+    // switch mesh renderers on or off.
+    std::function<void()> BeforeDrawn;
 
     int VertexCount() const { return _content->VertexCount; }
     void Clear();

@@ -1,7 +1,6 @@
 // The component that shows a mesh in the scene.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -23,11 +22,6 @@ class MeshRenderer final : public Component {
     std::vector<Asset<Material>> Materials;
     std::optional<PropertyBlock> Block;  // values that override those of the materials
     bool CastsShadow = true, ReceivesShadow = true;
-    // Called in each frame before a camera draws the mesh or its shadow, once or several times; may be empty.
-    // It can update the vertices, so that this takes no time while nobody sees the mesh. Before that,
-    // Shape->Box must already contain the new vertices, because it decides whether the mesh is visible. The
-    // function must not switch mesh renderers on or off.
-    std::function<void()> BeforeDrawn;
 
     // Returns the first material, or an empty handle if there is none.
     Asset<Material> MainMaterial() const { return Materials.empty() ? nullptr : Materials[0]; }

@@ -138,11 +138,15 @@ void SceneDrawing::SortDraws(std::vector<MeshDraw>& sorted) {
     for (const SortKey& key : _keys) sorted.push_back(_found[key.Index]);
 }
 
+static void CallBeforeDrawn(const Mesh& mesh) {
+    if (mesh.BeforeDrawn) Scene::CallAndLogErrors("before a mesh is drawn", mesh.BeforeDrawn);
+}
+
 // Lets a mesh within the planes update its vertices. Returns false if it is outside of the planes after that,
 // because its bounds have become smaller. `box` contains the bounds in world space, which this corrects.
 static bool Prepare(const MeshRenderer& renderer, std::span<const Plane> planes, Bounds& box) {
-    if (!renderer.BeforeDrawn) return true;
-    Scene::CallAndLogErrors("before a mesh is drawn", renderer.BeforeDrawn);
+    if (!renderer.Shape->BeforeDrawn) return true;
+    CallBeforeDrawn(*renderer.Shape);
     box = renderer.WorldBox();
     return IsInFront(planes, box);
 }
@@ -232,9 +236,11 @@ void SceneDrawing::FindShadowCasters(const Camera& camera, float lowestReceiver)
 void SceneDrawing::DrawCommands(const CommandBuffer& buffer) {
     _found.clear();
     for (const CommandBuffer::Command& command : buffer.Recorded())
-        if (command.Shape && command.Material && command.SubMesh < command.Shape->SubMeshes().size())
+        if (command.Shape && command.Material && command.SubMesh < command.Shape->SubMeshes().size()) {
+            CallBeforeDrawn(*command.Shape);
             _found.push_back({&*command.Shape, command.SubMesh, command.SubMesh, &*command.Material,
                               command.Pass, command.Transforms, &command.Block, false});
+        }
     Drawing::Current().DrawMeshes(_found);
 }
 

@@ -49,6 +49,13 @@ Ref<Person> Person::Make(int personId, const Ref<SceneObject>& parent) {
     person->UpdateMesh();
     person->_mesh->SetUv0(model->Uv);
     person->_mesh->SetTriangles(model->I);
+    person->_mesh->BeforeDrawn = [person] {
+        if (!person) return;
+        person->_lastDrawn = Time::FrameNumber();
+        if (!person->_isMeshOld) return;
+        const Perf::Span span(Perf::Npc);
+        person->ShowPose();
+    };
 
     const auto material = Mats::Standard();
     material->SetMainTexture(GameData::Png(ImagePath(*entry)));
@@ -56,13 +63,6 @@ Ref<Person> Person::Make(int personId, const Ref<SceneObject>& parent) {
     const auto body = SceneObject::Create("body", object);
     body->SetLocalRotation(Quat::AngleAxis(180, Vec3::Up()));  // the models look along -z
     person->_body = body->Add<MeshRenderer>(person->_mesh, material);
-    person->_body->BeforeDrawn = [person] {
-        if (!person) return;
-        person->_lastDrawn = Time::FrameNumber();
-        if (!person->_isMeshOld) return;
-        const Perf::Span span(Perf::Npc);
-        person->ShowPose();
-    };
     return person;
 }
 

@@ -45,9 +45,9 @@ class Person final : public Platform::Component {
     void Alpha(float alpha);  // makes the person transparent: 0 is invisible, 1 opaque
     void Show(bool on);       // shows or hides the person, who continues the current action while hidden
 
-    // Continues the current action. If there is a main camera, the vertices are only computed while a camera
-    // sees the person or the person's shadow. At other times, they stay as they are, and the bounds of the
-    // mesh are larger than necessary.
+    // Continues the current action. If there is a main camera, the vertices are only computed while the mesh
+    // or its shadow is drawn. At other times, they stay as they are, and the bounds of the mesh are larger
+    // than necessary.
     void Update() override;
 
   private:
@@ -79,7 +79,7 @@ class Person final : public Platform::Component {
     const People::Anim* _anim = nullptr;  // the animation of the current action
     float _time = 0;                      // seconds since the animation started
     bool _isMeshOld = false;              // whether the mesh still shows an earlier time of the animation
-    std::uint64_t _lastDrawn = 0;  // the last frame in which a camera drew the person or the person's shadow
+    std::uint64_t _lastDrawn = 0;         // the last frame in which the mesh or its shadow was drawn
     std::vector<std::string> _idleActions;
     std::size_t _idleIndex = 0;
 };
