@@ -37,8 +37,10 @@ class Window {
 
     struct Handles;
     std::unique_ptr<Handles> _handles;
-    GlDrawing* _drawing;                                // owned by Drawing::Set
-    std::vector<std::optional<std::int64_t>> _fingers;  // SDL's ids; the index is the number that Input uses
+    GlDrawing* _drawing;  // owned by Drawing::Set
+    // For each number that Input uses: SDL's id of the finger, or mouseId if it is the mouse. There is no
+    // value if the number is free.
+    std::vector<std::optional<std::int64_t>> _fingers;
 };
 
 }  // namespace Velmora::Platform

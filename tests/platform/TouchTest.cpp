@@ -213,7 +213,7 @@ TEST_F(TouchTest, TapsHitTheRightButtonWhileTheScreenChanges) {
 class ListTest : public TouchTest {
   protected:
     // The list is on the right half of the screen. It has 50 rows with a height of 100 units, each with a
-    // button.
+    // button. The places 1 and 2 are on the first two rows.
     ListTest() {
         List->AnchorMin = {0.5f, 0};
         List->AnchorMax = {1, 1};
@@ -355,8 +355,8 @@ TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {
 
 // ---- The phone's keyboard
 
-// Writes down when the keyboard is opened and closed. The phone moves its image while the keyboard is open,
-// so that a finger is over another part of the image.
+// Writes down when the keyboard is opened and closed. At these moments, a real phone moves its image, so that
+// a finger is suddenly over another part of it.
 struct PhoneWithKeyboard : Host {
     explicit PhoneWithKeyboard(std::string& calls) : Calls(calls) {}
     void ShowKeyboard(bool show) override { Calls += show ? "open " : "close "; }

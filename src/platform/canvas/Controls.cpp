@@ -68,8 +68,8 @@ bool ScrollView::Stop() {
 
 void ScrollView::Drag(const Input::Touch& touch) {
     _isHeld = true;
-    // A finger that was lifted in this frame has moved during a part of it, on average the half. If it also
-    // went down in this frame, its movement was probably longer than that.
+    // A finger that was lifted in this frame has moved during half of it, on average. If it also went down in
+    // this frame, its movement has probably taken longer.
     const float seconds = Time::UnscaledDelta() * (touch.WentUp && !touch.WentDown ? 0.5f : 1);
     const float units = touch.Movement.Y / Placement().Scale.Y;
     if (!_drag || std::abs(units) > std::abs(_drag->Units)) _drag = {seconds, units};

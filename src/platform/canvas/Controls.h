@@ -36,13 +36,13 @@ class EventSystem : public Component {
     static Target TargetAt(Vec2 position);
     static bool CanUse(const Ref<Control>& control);  // whether it exists, is usable and on
 
-    // What a finger does from the moment in which it goes down until it is lifted.
+    // A finger that is on the screen, and what it uses there.
     struct Finger {
         int Number = 0;
         Ref<Control> Pressed;      // is clicked if the finger is lifted over it
         Ref<ScrollView> List;      // the list that the finger can scroll
         bool IsScrolling = false;  // whether the finger holds the list; it presses no control then
-        // What will be selected if the touch turns out to be a tap; an empty reference selects nothing.
+        // The control to select if the touch turns out to be a tap. An empty reference selects no control.
         // Without a value, the touch does not change the selection.
         std::optional<Ref<Control>> Selection;
     };

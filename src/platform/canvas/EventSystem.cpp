@@ -31,7 +31,8 @@ Vec2 ToUnitsOf(const Component& control, Vec2 pixel) {
 Ref<EventSystem> EventSystem::Current() { return current; }
 void EventSystem::OnEnabled() { current = this; }
 void EventSystem::OnDisabled() {
-    // Only empties the entries, because a callback of a control may have caused this while one is in use.
+    // Empty the entries, but do not remove them: one may be in use, if a callback of a control has turned off
+    // the event system.
     for (Finger& finger : _fingers) LetGo(finger);
 }
 
@@ -113,9 +114,9 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
     // Another finger is pressing the control, and has not left it.
     if (control->_isPressed && std::ranges::count(_fingers, control, &Finger::Pressed) > 0) return;
     finger->Pressed = control;
-    // Selecting a control can close the phone's keyboard. The phone then moves the image, so that a button
-    // would not be under the finger any more when it is lifted. A text input is selected immediately, because
-    // the player may drag to select text. In a list, the same movement scrolls.
+    // Select the control only when the finger is lifted. Selecting can close the phone's keyboard, and the
+    // phone then moves the image, so that a button would not be under the finger any more. But select a text
+    // input outside of lists immediately, because the player may drag to select text.
     if (!target.List && dynamic_cast<TextInput*>(&*control))
         Select(control);
     else

@@ -49,9 +49,8 @@ class Gui {
 
     // Calls DrawGui on all components and keeps what they draw for Drawn().
     static void CollectItems();
-    // Whether the GUI keeps touches at this position from the canvases below, which buttons do, and filled
-    // rectangles that are more than half opaque. The position counts from the lower left corner of the
-    // screen.
+    // Whether a button, or a filled rectangle that is more than half opaque, keeps touches at this position
+    // from the canvases below. The position counts from the lower left corner of the screen.
     static bool Covers(Vec2 pixel);
 };
 

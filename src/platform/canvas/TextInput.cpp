@@ -210,8 +210,8 @@ static std::ptrdiff_t CountCodePoints(std::u16string_view text) {
 void TextInput::OnTyped(const std::string& typed) {
     const std::u16string before = _text;
     bool hasEnded = false;
-    // The keyboard of a phone reports a backspace for each code point, so several for one emoji. The first of
-    // them erases the whole emoji, and as many as this number must not erase anything else.
+    // The keyboard of a phone reports a backspace for each code point, so several for one emoji. The first
+    // one erases the whole emoji. This is the number of those after it, which must not erase anything else.
     std::ptrdiff_t alreadyErased = 0;
     for (const char16_t unit : ToUtf16(typed)) {
         if (unit == '\n') {

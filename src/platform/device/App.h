@@ -31,8 +31,8 @@ struct App {
     // run in a window, game time stands still, and there is no sound. Other threads continue, unless the
     // phone suspends the whole app.
     static inline std::atomic<bool> IsInBackground = false;
-    // Raised on the main thread when the player leaves the app (true) and returns to it (false). This is the
-    // last moment at which the main thread can do something before it stands still.
+    // Raised on the main thread when the player leaves the app (true) and returns to it (false). When he
+    // leaves, this is the last chance to do something on the main thread before the frames stop.
     static inline Event<bool> BackgroundChanged;
     // Sets IsInBackground. If that is a change, raises BackgroundChanged, and when the player leaves the app,
     // also ends all touches (Input::CancelTouches). The window makes this call; a program without a window

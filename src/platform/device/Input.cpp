@@ -19,7 +19,7 @@ struct State {
 };
 
 State current;  // the state that the game sees in this frame
-State next;     // the state for the next frame, with all events that were reported so far
+State next;     // the state for the next frame, with the events that were reported so far
 
 bool IsKey(int key) { return key >= 0 && key < 256; }
 
@@ -30,7 +30,8 @@ struct FingerEvent {
     int Finger;
     Vec2 Position;
 };
-// Events that belong to a later frame than `next`, because their finger has already been lifted in that one.
+// Events that belong to a later frame than `next`, because their finger has already been lifted in that one,
+// and all presses that were reported after them.
 std::vector<FingerEvent> waiting;
 
 Input::Touch* Find(int finger) {

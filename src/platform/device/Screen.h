@@ -25,7 +25,7 @@ class Screen {
     // swapped when the phone is turned. {0, 0} returns to the size of the display. `fullScreen` chooses
     // whether a window fills the display. Main thread only.
     static void SetRenderSize(PixelSize size, bool fullScreen);
-    // Keeps the display on while the app is in front, until it is called with false. Otherwise, the phone
+    // Keeps the display on while the app is in front, until KeepAwake(false) is called. Otherwise, the phone
     // switches the display off if the player does not touch it for a while. So call this when a drive begins,
     // and KeepAwake(false) when it ends. Main thread only.
     static void KeepAwake(bool on = true);
