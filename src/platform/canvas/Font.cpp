@@ -107,14 +107,15 @@ FontSearch& CurrentSearch() {
     return search;
 }
 
-// Waits for the worker thread, or looks through the fonts itself if no worker has begun.
+// Returns the fonts of the system. Waits for the worker thread that looks through them, or does this itself
+// if no worker has begun.
 const SystemFonts& CurrentFonts() {
     const FontSearch& search = CurrentSearch();
     return search.Fonts->Get([&] { return SystemFonts(search.Folder); });
 }
 
-// Opens a font that Fontconfig has found. Each one is read only once. Returns an empty handle if it is not in
-// a file, or if the file is damaged or cannot be read. It may have been deleted since Fontconfig found it.
+// Opens a font that Fontconfig has found. Each one is opened only once. Returns an empty handle if it is not
+// in a file, or if the file is damaged or cannot be read. It may have been deleted since Fontconfig found it.
 Asset<Font> Open(const FcPattern* found) {
     static ReadOnce<Asset<Font>> opened("font ");
     const char* path = TextOf(found, FC_FILE);

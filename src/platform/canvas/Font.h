@@ -16,8 +16,8 @@ struct FontFace;
 
 class Font : public AssetThing {
   public:
-    // Throws an InvalidDataException if the file is not a scalable font. Some files contain several fonts, of
-    // which `number` chooses one.
+    // Throws an InvalidDataException if the file is neither a scalable font nor one with coloured glyphs.
+    // Some files contain several fonts, of which `number` chooses one.
     Font(std::string name, ByteBuffer file, int number = 0);
     Font(std::string name, std::unique_ptr<FontFace> face);  // only for use within this library
     ~Font() override;

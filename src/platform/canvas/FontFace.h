@@ -38,7 +38,7 @@ struct FontFace {
     mutable bool CanReadPictures = false;
 
   private:
-    // Opens the font in _file. Throws an InvalidDataException if it cannot be scaled.
+    // Opens the font in _file. Throws an InvalidDataException if it is neither scalable nor coloured.
     void Open(int number);
 
     const ByteBuffer _bytes;     // empty if the file is mapped
@@ -46,8 +46,8 @@ struct FontFace {
 };
 
 // Starts to look through the fonts of the system on a worker thread, if that has not been done for the
-// current Device::FontFolder. This takes long. The first text with a character that the packaged fonts lack
-// needs the result, and waits for it.
+// current Device::FontFolder. This takes long. The first text that needs a font of the system waits for the
+// result.
 void PrepareSystemFonts();
 
 // Returns the best font for a character, or for an emoji of several characters (EmojiLength): one that has a

@@ -36,8 +36,9 @@ class GlyphAtlas {
         // Whether the image was drawn for another font size, and will be replaced in one of the next frames.
         bool HasOtherSize = false;
     };
-    // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. Returns nullptr
-    // if there is no space or no time for it in this frame. The result is valid until the next call.
+    // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. If there is no
+    // space or no time for that in this frame, returns an image of another size (HasOtherSize), or nullptr if
+    // there is none. The result is valid until the next call.
     const Glyph* Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
     // Returns the texture of a page. Call this in every frame in which you draw from the page. Otherwise, its
     // glyphs may be replaced by others.

@@ -120,7 +120,7 @@ class TextLayout {
     };
     std::vector<View> _views;
     std::size_t _drawsInFrame = 0;  // how many of the views have been drawn in the current frame
-    std::uint64_t _lastDrawn = 0;   // the number of the frame
+    std::uint64_t _lastDrawn = 0;   // the number of the last frame in which the text was drawn
 
     // Returns where to draw the text if it is in this box now. Call it once for each time that the text is
     // drawn.
