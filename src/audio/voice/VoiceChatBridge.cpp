@@ -130,7 +130,8 @@ constexpr auto nothing = [] {};
 // ---- The microphone and the loudspeaker
 
 // Mutes a device of the client or makes it audible again, as the game logic has asked for. While the player
-// is in another app, both devices are muted, because the party would hear his phone call, and he the party.
+// is in another app, both devices are muted. Otherwise, the party would hear his phone call, and he would
+// hear the party.
 void ApplyMute(std::string_view where, DeviceMute& device, void (VoiceChatClient::*mute)(bool)) {
     Try(where, [&] {
         const auto client = Client();
@@ -377,7 +378,7 @@ void VoiceChatBridge::Logout() {
             "logout", [](const VoiceChatDone& done) { Client()->Logout(done); },
             [] {
                 Log::Info("voicechat app: logged out");
-                // The state is LoggedIn if an earlier login has only ended after the call of Logout.
+                // A login that has ended since the call of Logout may have set the state to LoggedIn.
                 if (!Client()->IsLoggedIn()) session.EndLogin();
                 ++session.Changes;
             },

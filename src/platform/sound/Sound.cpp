@@ -102,8 +102,8 @@ struct SoundSource::Voice {
         Play(own);
         Mix(own, mix, volumes);
     }
-    // Adds the end of this voice to a mix with the length of a fade. If `holds` is true, its last samples are
-    // held, and neither the clip nor the filter goes on.
+    // Adds the end of this voice to a mix with the length of a fade. If `holds` is true, repeats its last
+    // sample frame, and neither the clip nor the filter goes on.
     void FadeOut(std::span<float> mix, std::vector<float>& own, bool holds) {
         own.resize(mix.size());
         if (holds)
@@ -206,8 +206,8 @@ struct SoundSource::Voice {
         _step = static_cast<double>(data.Rate) / Sound::Output.Rate;
     }
 
-    // Reads the next block. At the end of a clip, goes to the next one, or repeats the last one. The block is
-    // empty if there is nothing more, or if the disk has not delivered it yet.
+    // Reads the next block. At the end of a clip, goes to the next one. The last one is repeated if Loops is
+    // true. The block is empty if there is nothing more, or if the disk has not delivered it yet.
     void Read() {
         const auto read = [this] {
             return _clips[_current].Stream->Read(std::span(_block).first(BlockLength * _channels));
@@ -315,7 +315,8 @@ void Sound::Render(std::span<float> samples) {
     std::ranges::fill(samples, 0.0f);
     if (samples.empty()) return;
     std::unique_lock lock(mixer.Mutex);
-    // Waits for half the duration of a buffer at most, so that the loudspeaker always has something to play.
+    // Wait for the other source, but at most for half the duration of a buffer: the loudspeaker must always
+    // have something to play.
     if (mixer.IsHandingOver)
         mixer.HandedOver.wait_for(
             lock, std::chrono::duration<double>(0.5 * Sound::Output.BufferLength / Sound::Output.Rate),

@@ -112,8 +112,8 @@ class Listener final : public Component {
 
 class Sound {
   public:
-    // The format in which the loudspeaker plays. The code that opens the loudspeaker sets it before any sound
-    // plays.
+    // The format in which sounds are mixed: that of the loudspeaker with which the app has started, or these
+    // values if it had none. The code that opens the loudspeaker sets it before any sound plays.
     struct Device {
         int Rate = 48000;         // sample frames (one sample for each channel) in a second
         int BufferLength = 1024;  // sample frames

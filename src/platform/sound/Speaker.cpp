@@ -65,7 +65,7 @@ std::uint32_t Speaker::Open(bool isFirst) {
                                 static_cast<std::size_t>(count) / sizeof(float));
         Sound::Render(samples);
         if (!static_cast<Speaker*>(speaker)->_isNew.exchange(false)) return;
-        // A device that begins in the middle of a song would click.
+        // Fade in, because a device that begins in the middle of a song would click.
         for (std::size_t i = 0; i < samples.size(); ++i)
             samples[i] *= static_cast<float>(i) / static_cast<float>(samples.size());
     };
@@ -92,7 +92,8 @@ void Speaker::PlayOn(std::uint32_t device) {
 
 void Speaker::HandleEvent(const SDL_AudioDeviceEvent& event) {
     if (event.iscapture) return;
-    // SDL reports the number 0 if the device was not opened by its name. Ours was not, so it may be this one.
+    // SDL reports the number 0 for devices that were not opened by their names. Ours was not, so the event
+    // may be about it.
     const std::uint32_t ours = _device;
     const bool mayBeOurs = !ours || event.which == ours || event.which == 0;
     const std::scoped_lock lock(_mutex);
