@@ -44,7 +44,7 @@ Coroutine GameMain::ShowLoginThenField() {
 
 void GameMain::Update() {
     constexpr float keepAliveInterval = 10;  // seconds
-    // The back button of Android phones arrives as the same key.
+    // Quit if the player presses Escape. The back button of Android phones arrives as the same key.
     if (Input::WentDown(Key::Escape)) App::IsQuitting = true;
     _client.Poll([this](const std::string& from, const GameClient::Message& message) {
         HandleMessage(from, message);

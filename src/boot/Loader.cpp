@@ -119,7 +119,8 @@ void Loader::StartGame() {
             throw InvalidDataException(fmt::format("{} {} has no {}", game.Name, game.Version, rootType));
         Log::Info(fmt::format("game code: {} {} -> {}", game.Name, game.Version, rootType));
         (*type)(*Object());
-        // From now on, the game logic decides what the back button does. It may already have left this scene.
+        // From now on, the game logic decides what the back button does. It may already have destroyed this
+        // component, for example by loading another scene.
         if (Exists()) SetEnabled(false);
     } catch (const std::exception& error) {
         Log::Error(fmt::format("game code: {}: {}", TypeNameOf(error), error.what()));

@@ -138,8 +138,8 @@ void PaintCityTextures(const std::function<void(const std::string&, const Bitmap
     });
     paint(tile + "lamp", 8, 8, [](float, float) { return Colour{1, 0.95f, 0.8f, 1}; });
     // The light map of the walls: one column for each direction (south, east, north and west). Walls are a
-    // little darker at the bottom. Each column is four texels wide, so that smaller mip levels do not mix
-    // them.
+    // little darker at the bottom. Each column is four texels wide, so that the next two mip levels do not
+    // mix the columns.
     paint(tile + "walls", 16, 16, [](float u, float v) {
         constexpr float sides[] = {0.95f, 0.7f, 0.62f, 0.88f};
         return Grey(sides[static_cast<int>(u * 4)] * (0.8f + 0.2f * std::min(3 * v, 1.0f)));

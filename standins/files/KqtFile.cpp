@@ -21,9 +21,9 @@ float Brightness(const Pixel& p) { return p[0] + p[1] + p[2]; }
 
 float Dot(const Pixel& a, const Pixel& b) { return std::inner_product(a.begin(), a.end(), b.begin(), 0.0f); }
 
-// Returns the two colours of a block. All its pixels will get colours on the line between them. This line
-// goes through their mean, so that the block looks right from afar, and through the pixel that differs most
-// from it.
+// Returns the two colours of a block, between which the colours of all its pixels are interpolated. The line
+// between the two goes through the mean of the pixels, so that the block looks right from afar, and through
+// the pixel that differs most from that mean.
 std::pair<Pixel, Pixel> LineThrough(const std::array<Pixel, 16>& pixels) {
     Pixel mean{};
     for (const Pixel& pixel : pixels)

@@ -1,4 +1,5 @@
-// A local address that neither accepts a connection nor refuses one, like a server behind a broken network.
+// A local address that neither accepts a connection nor refuses one, like a server behind a broken network,
+// until AcceptConnections is called.
 #pragma once
 
 #include <arpa/inet.h>

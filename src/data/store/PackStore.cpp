@@ -131,7 +131,8 @@ void PackStore::OpenForWriting(Pack& pack) {
 }
 
 // If this fails, no stored file is damaged, because the next file overwrites the bytes after Pack::Length.
-// But on a full disk, they may take the space that the index needs, so that Flush cannot save the pack.
+// But on a full disk, these bytes may take the space that the index needs, so that Flush cannot save the
+// pack.
 void PackStore::TryTruncate(Pack& pack) {
     Try([&] {
         OpenForWriting(pack);

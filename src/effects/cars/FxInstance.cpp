@@ -91,7 +91,7 @@ void FxInstance::PlaceOnWheel(const Drive::IFxCar& car, const SceneObject& model
     if (mount.Rolls) {
         const float radius = car.WheelRadius(mount.Wheel);
         const float rolled = Dot(car.Velocity(), model.Forward()) * seconds / radius;
-        // Otherwise, an infinite speed or NaN in one frame would spoil the angle for ever.
+        // Ignore a speed that is infinite or NaN, because it would spoil the angle for ever.
         if (radius > 0.01f && std::isfinite(rolled))
             Info->WheelRoll = std::fmod(Info->WheelRoll + rolled, 2 * std::numbers::pi_v<float>);
         turn = FxMath::RotationAboutX(Info->WheelRoll);

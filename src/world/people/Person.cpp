@@ -116,9 +116,9 @@ void Person::Update() {
         }
     }
     if (!_body || !_body->IsEnabled()) return;
-    // Usually, the cameras see the same people as in the last frame. Anybody else gets the pose only when a
-    // camera is about to draw the mesh. A program without a main camera may have another use for the
-    // vertices.
+    // Compute the pose now if the person was drawn in the last frame, because a camera will probably draw the
+    // person again. Otherwise, BeforeDrawn computes it if necessary. A program without a main camera always
+    // gets the pose, because it may have another use for the vertices.
     if (_lastDrawn + 1 >= Time::FrameNumber() || !Camera::Main()) return ShowPose();
     _isMeshOld = true;
     _mesh->Box = BoxAroundPose();

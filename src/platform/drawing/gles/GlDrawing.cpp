@@ -184,7 +184,7 @@ void GlDrawing::Begin(const Camera& camera, const Asset<RenderTexture>& target,
 
     _targets.DrawTo(target, camera.AllowsMultisampling ? std::min(Quality::Samples, Device::MaxSamples) : 0);
     _isScreenFilled |= !target;
-    // The effects of the main camera need the alpha that blending leaves in the image.
+    // The main camera never draws a picture: its effects need the alpha that blending leaves in the image.
     _isPicture = camera.Target && camera.Id() != Camera::Main().Id();
     glEnable(GL_DEPTH_TEST);
     Clear(camera.ClearColour);

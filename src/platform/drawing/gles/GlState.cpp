@@ -43,8 +43,8 @@ bool GlState::DependsOnMaterial(const Shader& shader) {
     return std::ranges::any_of(all, [&](Property property) { return shader.Has(property); });
 }
 
-// Half floats can be brighter than 1, so a factor of "one minus the target's colour" can be negative, too. It
-// does no harm if the target's whole colour is added.
+// Not only subtractions can do this: half floats can be brighter than 1, so a factor of "one minus the
+// target's colour" can be negative. That does no harm if the target's whole colour is added.
 bool GlState::CanBlendBelowZero() const {
     constexpr int one = 1;
     constexpr int oneMinusTarget = 4;
