@@ -132,7 +132,7 @@ constexpr auto nothing = [] {};
 // Mutes a device of the client or makes it audible again, as the game logic has asked for. While the player
 // is in another app, both devices are muted. Otherwise, the party would hear his phone call, and he would
 // hear the party.
-void ApplyMute(std::string_view where, DeviceMute& device, void (VoiceChatClient::*mute)(bool)) {
+void ApplyDeviceMute(std::string_view where, DeviceMute& device, void (VoiceChatClient::*mute)(bool)) {
     Try(where, [&] {
         const auto client = Client();
         const bool mutes = device.IsWanted || App::IsInBackground;
@@ -143,8 +143,8 @@ void ApplyMute(std::string_view where, DeviceMute& device, void (VoiceChatClient
         device.InClient = mutes;
     });
 }
-void ApplyInputMute() { ApplyMute("input mute", session.InputMute, &VoiceChatClient::MuteInput); }
-void ApplyOutputMute() { ApplyMute("output mute", session.OutputMute, &VoiceChatClient::MuteOutput); }
+void ApplyInputMute() { ApplyDeviceMute("input mute", session.InputMute, &VoiceChatClient::MuteInput); }
+void ApplyOutputMute() { ApplyDeviceMute("output mute", session.OutputMute, &VoiceChatClient::MuteOutput); }
 void ApplyDeviceMutes() {
     ApplyInputMute();
     ApplyOutputMute();

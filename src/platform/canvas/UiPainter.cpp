@@ -97,7 +97,7 @@ void UiPainter::DrawCanvasesOf(const Camera& camera) {
 }
 
 void UiPainter::DrawScreen() {
-    PrepareSystemFonts();  // in the first frame, so that the first emoji does not have to wait
+    PrepareSystemFonts();  // early, so that the first emoji hardly has to wait
     Visit(nullptr, [&](auto&... arguments) { CollectTriangles(arguments...); });
     Gui::CollectItems();
     CollectGuiTriangles();

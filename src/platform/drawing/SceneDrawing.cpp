@@ -144,7 +144,7 @@ static void CallBeforeDrawn(const Mesh& mesh) {
 
 // Lets a mesh within the planes update its vertices. Returns false if it is outside of the planes after that,
 // because its bounds have become smaller. `box` contains the bounds in world space, which this corrects.
-static bool Prepare(const MeshRenderer& renderer, std::span<const Plane> planes, Bounds& box) {
+static bool IsVisibleAfterUpdate(const MeshRenderer& renderer, std::span<const Plane> planes, Bounds& box) {
     if (!renderer.Shape->BeforeDrawn) return true;
     CallBeforeDrawn(*renderer.Shape);
     box = renderer.WorldBox();
@@ -164,7 +164,7 @@ float SceneDrawing::FindVisibleMeshes(const Camera& camera) {
         const SceneObject& object = *renderer->Object();
         if (!(camera.LayerMask >> object.Layer & 1)) continue;
         Bounds box = Transformed(object.ToWorld(), renderer->Shape->Box);
-        if (!IsInFront(planes, box) || !Prepare(*renderer, planes, box)) continue;
+        if (!IsInFront(planes, box) || !IsVisibleAfterUpdate(*renderer, planes, box)) continue;
         const float distance = Dot(box.Centre - position, forward);
         if (std::isnan(distance)) continue;  // the position of the object is not a number
         renderer->_lastSeen = Time::FrameNumber() + 1;
@@ -227,7 +227,7 @@ void SceneDrawing::FindShadowCasters(const Camera& camera, float lowestReceiver)
     for (MeshRenderer* renderer : Renderers) {
         if (!renderer || !renderer->Exists() || !renderer->Shape || !renderer->CastsShadow) continue;
         Bounds box = renderer->WorldBox();
-        if (!IsInFront(planes, box) || !Prepare(*renderer, planes, box)) continue;
+        if (!IsInFront(planes, box) || !IsVisibleAfterUpdate(*renderer, planes, box)) continue;
         AddDraws(*renderer, 0, true);  // the distance does not matter for a shadow map
     }
     SortDraws(_shadowCasters);
