@@ -521,6 +521,19 @@ TEST_F(CanvasTest, TheLettersOfAMovingTextStayTogether) {
             EXPECT_EQ(letters(), atRest) << step << " in frame " << frame;
             EXPECT_EQ(corner, (Vec2{std::round(corner.X), std::round(corner.Y)})) << "The text is not sharp.";
         }
+    // If the whole text trembles by a small part of a pixel, it does not jump to and fro.
+    for (int place = 0; place < 10; ++place) {
+        name->Box()->Position.Y += 0.1f;
+        Frame::Run(0.1);
+        int jumps = 0;
+        for (const float step : {0.2f, -0.2f, 0.2f, -0.2f}) {
+            const float before = Recorder::Vertices.at(0).Position.Y;
+            name->Box()->Position.Y += step;
+            Frame::Run(0.1);
+            jumps += Recorder::Vertices.at(0).Position.Y != before;
+        }
+        EXPECT_LE(jumps, 1) << place;
+    }
     // Nor do they tremble if the text grows in every second frame.
     std::vector<Vec2> last;
     for (int frame = 0; frame < 40; ++frame) {

@@ -215,6 +215,13 @@ TEST(InputTest, TracksHeldKeysAndFingers) {
     Frame::Run(0.1);
     EXPECT_FALSE(Input::IsDown(left));
     EXPECT_TRUE(Input::Touches().empty());
+    // While another app is in front, nobody reports that the key was released.
+    Input::PressKey(left);
+    Frame::Run(0.1);
+    App::SetInBackground(true);
+    App::SetInBackground(false);
+    Frame::Run(0.1);
+    EXPECT_FALSE(Input::IsDown(left));
 }
 
 TEST(TimeTest, StandsStillDuringPausesAndFollowsTheSpeedOfTheGame) {

@@ -139,6 +139,18 @@ TEST_F(TextInputTest, DraggingToTheEdgeScrollsALongTextAtAnyFrameRate) {
     EXPECT_NEAR(seconds[0], seconds[1], 0.2f);
 }
 
+TEST_F(TextInputTest, TheTextBeforeTheCaretStandsStillWhileThePlayerTypes) {
+    for (std::size_t length = 1; length < 60; ++length) {  // some of these texts are longer than the field
+        Field->SetText(std::string(length, 'o'));
+        TapAt(Width / 2);
+        const float start = XOf(0);
+        for (const char* typed : {"x", "\b"}) {
+            Type(typed);
+            EXPECT_NEAR(XOf(0), start, 0.1f) << length;
+        }
+    }
+}
+
 TEST_F(TextInputTest, TheCaretStaysVisible) {
     const auto check = [&](const std::string& what) {
         Frame::Run(0.1);

@@ -60,11 +60,15 @@ void TextInput::SetText(const std::string& text) {
 void TextInput::ShowText() {
     if (Placeholder) Placeholder->SetEnabled(_text.empty());
     if (!Shown) return;
+    const Rect box = Shown->Box()->Placement().Box;
+    const float start = Shown->Layout(box).XOf(0) + Shown->Shift;
     Shown->Text = ToUtf8(Mask ? std::u16string(_text.size(), Mask) : _text);
     Shown->Style.HasMarkup = Shown->Style.Wraps = false;
     Shown->Box()->ClipsChildren = true;
     _pressedAt.reset();
     _isHeld = false;
+    // While the player types, the beginning of the text stays where it is, unless PlaceText has to scroll.
+    Shown->Shift = start - Shown->Layout(box).XOf(0);
     PlaceText();
 }
 
@@ -77,11 +81,13 @@ void TextInput::PlaceText() {
     const TextLayout& layout = Shown->Layout(box);
     const bool fits = layout.XOf(_text.size()) - layout.XOf(0) <= width + tolerance;
     const int column = static_cast<int>(align) % 3;
+    const float startBefore = layout.XOf(0) + Shown->Shift;  // where the player sees the beginning now
     if (fits && _align) {
         align = *_align;
         _align.reset();
     } else if (!fits && column != 2) {
-        // Show the end of the text, where the player types.
+        // Align the text to its end, where the player usually types. The shift below may still show another
+        // part.
         _align = align;
         align = static_cast<TextAlign>(static_cast<int>(align) - column + 2);
     }
@@ -89,7 +95,7 @@ void TextInput::PlaceText() {
     const float start = layout.XOf(0);
     const float end = layout.XOf(_text.size());  // includes spaces at the end, which the alignment ignores
     const float caret = layout.XOf(_caret);
-    float shift = fits ? 0 : Shown->Shift;
+    float shift = fits ? 0 : startBefore - start;
     if (!fits && !_isHeld) {
         // Also show the letters beside the caret, so that the player sees what the backspace key erases.
         const float margin = std::min(layout.Size(), width / 4);

@@ -371,6 +371,14 @@ std::size_t TextLayout::IndexAt(float x) const {
     return closest;
 }
 
+// Returns the whole number of pixels by which to shift a text that has moved by `exact` pixels. `last` is its
+// shift in the last frame, which stays as it is while it is less than 3/4 of a pixel away. If it always were
+// the nearest one, a text that trembles by a small part of a pixel, such as a name above a car, could jump to
+// and fro by a whole pixel.
+static float NextShift(float last, float exact) {
+    return std::abs(exact - last) < 0.75f ? last : std::round(exact);
+}
+
 const TextLayout::Place& TextLayout::NextPlace(const UiPlacement& placement, const Rect& box) {
     const std::uint64_t frame = Time::FrameNumber();
     if (std::exchange(_lastDrawn, frame) != frame) _drawsInFrame = 0;
@@ -395,7 +403,7 @@ const TextLayout::Place& TextLayout::NextPlace(const UiPlacement& placement, con
     // If a text was at rest and is suddenly somewhere else, treat it like a new text.
     if (wasDrawn && isSameSize && !isResizing && (view.IsMoving || distance < pixels)) {
         const Vec2 moved = corner - place.Placement.ToPixels({place.Box.X, place.Box.Y});
-        place.Shift = {std::round(moved.X), std::round(moved.Y)};
+        place.Shift = {NextShift(place.Shift.X, moved.X), NextShift(place.Shift.Y, moved.Y)};
         place.IsResizing = false;
     } else {
         place = {placement, box, {}, pixels, isResizing};

@@ -21,7 +21,10 @@ std::string App::ResourceFolder = FindResources();
 
 void App::SetInBackground(bool isInBackground) {
     if (IsInBackground.exchange(isInBackground) == isInBackground) return;
-    if (isInBackground) Input::CancelTouches();
+    if (isInBackground) {
+        Input::CancelTouches();
+        Input::ReleaseKeys();
+    }
     BackgroundChanged.CallAll([](const std::exception& error) { Log::Error(error.what()); }, isInBackground);
 }
 

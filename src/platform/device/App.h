@@ -35,8 +35,8 @@ struct App {
     // leaves, this is the last chance to do something on the main thread before the frames stop.
     static inline Event<bool> BackgroundChanged;
     // Sets IsInBackground. If that is a change, raises BackgroundChanged, and when the player leaves the app,
-    // also ends all touches (Input::CancelTouches). The window makes this call; a program without a window
-    // must make it itself. Main thread only.
+    // also ends all touches (Input::CancelTouches) and releases all keys. The window makes this call; a
+    // program without a window must make it itself. Main thread only.
     static void SetInBackground(bool isInBackground);
     // Set this to end the program after the current frame, or immediately in the background.
     static inline std::atomic<bool> IsQuitting = false;

@@ -70,7 +70,7 @@ class Input {
     static void PressKey(int key);            // reports that a key went down
     static void ReleaseKey(int key);          // reports that a key went up
     // Releases all keys. Call it when the window loses the focus, because it will not hear about released
-    // keys then.
+    // keys then. App::SetInBackground also calls it when the player leaves the app.
     static void ReleaseKeys();
     // Makes the events that were reported since the last frame visible. Frame::Run calls it.
     static void NextFrame();
