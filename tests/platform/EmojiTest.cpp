@@ -130,9 +130,9 @@ TEST_F(EmojiTest, DrawsSeveralCharactersAsOneEmoji) {
     EXPECT_FLOAT_EQ(Width("1😀2"), Width("1") + one + Width("2"));
     // Emoji that the test font does not contain. Some of their parts are ordinary symbols otherwise.
     for (const std::u16string emoji :
-         {u"☝🏽", u"❤️", u"👩‍👩‍👧", u"👨🏻‍⚕", u"🏴‍☠",
+         {u"☝🏽", u"❤️", u"❤\u200D🔥", u"👩‍👩‍👧", u"👨🏻‍⚕", u"🏴‍☠",
           u"🏴󠁧󠁢󠁥󠁮󠁧󠁿", u"🇦🇿", u"1️⃣", u"#⃣"})
-        EXPECT_EQ(EmojiLength(emoji + u"☝\u200Dx"), emoji.size()) << ToUtf8(emoji);
+        EXPECT_EQ(EmojiLength(emoji + u"\u200Dx"), emoji.size()) << ToUtf8(emoji);
 }
 
 TEST_F(EmojiTest, TakesAnotherFontIfItCannotDrawTheFirstOne) {

@@ -391,14 +391,15 @@ TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {
     Wait(3, 0.1);
     EXPECT_EQ(Scrolled(), 0);
     // One finger rests on a button while another one scrolls.
-    Input::Press({750, 100}, 0);
+    Input::Press({750, 190}, 0);
     Input::Press({900, 100}, 1);
-    Frame::Run(0.1);
-    Input::Move({900, 150}, 1);
-    Frame::Run(0.1);
-    EXPECT_EQ(Scrolled(), 50);
-    Input::Release({750, 100}, 0);
-    Input::Release({900, 150}, 1);
+    for (const float y : {100, 120, 140}) {
+        Input::Move({900, y}, 1);
+        Frame::Run(0.1);
+    }
+    EXPECT_EQ(Scrolled(), 40);
+    Input::Release({750, 190}, 0);
+    Input::Release({900, 140}, 1);
     Frame::Run(0.1);
     EXPECT_EQ(Clicks, "");
 }
