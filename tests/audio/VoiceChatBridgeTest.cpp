@@ -208,6 +208,7 @@ TEST_F(VoiceChatBridgeTest, DoesNotLetThePartyHearAPhoneCall) {
              {"the service cannot restore", {speak}, {fail}, {recover}, speaks}}) {
         SCOPED_TRACE(c.What);
         Bridge::Reset();
+        Bridge::MuteOutput(true);  // has no effect before the login
         _chat.IsInputMuted = _chat.IsOutputMuted = false;
         EnterPartyChannel();
         for (const auto& action : c.Before) action();
