@@ -471,7 +471,7 @@ TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
         for (std::size_t i = 2; i < heard.size(); ++i)
             sharpestBend = std::max(sharpestBend, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
         EXPECT_LT(sharpestBend, 0.02f);  // 0.003 in the tone itself
-        EXPECT_FALSE(otherFriend->Muted);
+        EXPECT_FALSE(otherFriend->Muted) << "The change has also muted another friend.";
         output->Close();
         Frame::Run(0.1);
     }

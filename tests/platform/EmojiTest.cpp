@@ -128,7 +128,7 @@ TEST_F(EmojiTest, DrawsSeveralCharactersAsOneEmoji) {
         EXPECT_FLOAT_EQ(Width(text), Width("12")) << text;
     EXPECT_FLOAT_EQ(Width("é️"), Width("é")) << "A sign behind a letter changes its font.";
     EXPECT_FLOAT_EQ(Width("1😀2"), Width("1") + one + Width("2"));
-    // Emoji that the test font does not contain. Some of their parts are ordinary symbols otherwise.
+    // The length does not depend on the fonts. Without the rest, some parts of these emoji are only symbols.
     for (const std::u16string emoji :
          {u"☝🏽", u"❤️", u"❤\u200D🔥", u"👩‍👩‍👧", u"👨🏻‍⚕", u"🏴‍☠",
           u"🏴󠁧󠁢󠁥󠁮󠁧󠁿", u"🇦🇿", u"1️⃣", u"#⃣"})
@@ -179,7 +179,7 @@ TEST_F(EmojiTest, DrawsManyEmojiInSeveralFramesAndReplacesOldOnes) {
         while (find(size)->HasOtherSize) {
             // Until the emoji is drawn with this size, an image of another size is scaled.
             EXPECT_NEAR(find(size)->Box.Width / size, 1.3f, 0.1f);
-            EXPECT_GT(find(size)->Uv.Width, 0);
+            EXPECT_GT(find(size)->Uv.Width, 0) << "The scaled image is empty.";
             Frame::Run(0.1);
             ASSERT_LE(++frames, 50);
         }

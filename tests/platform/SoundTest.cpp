@@ -360,7 +360,7 @@ TEST_F(SoundTest, ContinuesASongAsIfNothingHadHappened) {
     source->PlayNext();
     double time = 0;
     const auto expectWave = [&time](const char* what) {
-        std::vector<float> heard(2 * 4827);  // ends at the peak of a wave
+        std::vector<float> heard(2 * 4827);  // the first part ends at the peak of a wave
         Sound::Render(heard);
         for (std::size_t i = 0; i < heard.size(); i += 2, time += 1 / 48000.0)
             ASSERT_NEAR(heard[i], wave(time), 0.015) << what << ", at " << time;
