@@ -196,10 +196,19 @@ TEST_F(VoiceChatBridgeTest, DoesNotLetThePartyHearAPhoneCall) {
              {"logs in again in the background", {speak}, {logout, login}, {}, listens},
              {"logs in again after the return", {speak}, {logout}, {login}, listens},
              {"the connection is lost", {speak}, {[this] { _chat.RecoveryFailed(); }, login}, {}, listens},
+             {"the service forgets the mute while the connection is lost",
+              {speak},
+              {[this] {
+                  _chat.IsInputMuted = _chat.IsOutputMuted = false;
+                  _chat.Recovered();
+              }},
+              {},
+              speaks},
              {"the service cannot mute", {speak, fail}, {recover}, {}, speaks},
              {"the service cannot restore", {speak}, {fail}, {recover}, speaks}}) {
         SCOPED_TRACE(c.What);
         Bridge::Reset();
+        Bridge::MuteOutput(true);  // has no effect before the login
         _chat.IsInputMuted = _chat.IsOutputMuted = false;
         EnterPartyChannel();
         for (const auto& action : c.Before) action();

@@ -444,6 +444,7 @@ TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
         SCOPED_TRACE(change.What);
         output = VoiceOutput::Create();
         talker = output->Talker(7, true);
+        const auto otherFriend = output->Talker(8, true);
         Platform::VoiceEncoder encoder(24000, 5);
         std::vector<float> heard;
         for (std::uint16_t seq = 0; seq < 75; ++seq) {
@@ -470,6 +471,7 @@ TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
         for (std::size_t i = 2; i < heard.size(); ++i)
             sharpestBend = std::max(sharpestBend, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
         EXPECT_LT(sharpestBend, 0.02f);  // 0.003 in the tone itself
+        EXPECT_FALSE(otherFriend->Muted) << "The change has also muted another friend.";
         output->Close();
         Frame::Run(0.1);
     }

@@ -3,10 +3,12 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <span>
 #include <thread>
 #include <vector>
 
@@ -30,22 +32,29 @@ void SDL_SetTextInputRect(const SDL_Rect* area) { typingArea = *area; }
 
 // The phone's loudspeaker. Nothing can open it during a call.
 static std::atomic<bool> isInCall = false;
+static std::atomic<bool> wasRefused = false;  // whether the app has tried to open it during the call
+static std::atomic<int> openDevices = 0;
 static std::atomic<SDL_AudioDeviceID> loudspeaker = 0;  // the device that is playing, or 0
 static SDL_AudioSpec speakerFormat;
 SDL_AudioDeviceID SDL_OpenAudioDevice(const char*, int, const SDL_AudioSpec* wanted, SDL_AudioSpec* given,
                                       int changes) {
     static SDL_AudioDeviceID last = 1;
     if (isInCall) {
+        wasRefused = true;
         SDL_SetError("in a call");
         return 0;
     }
     speakerFormat = *wanted;
     if (changes & SDL_AUDIO_ALLOW_FREQUENCY_CHANGE) speakerFormat.freq = 44'100;
     *given = speakerFormat;
+    ++openDevices;
     return ++last;
 }
 void SDL_PauseAudioDevice(SDL_AudioDeviceID device, int) { loudspeaker = device; }
-void SDL_CloseAudioDevice(SDL_AudioDeviceID) { loudspeaker = 0; }
+void SDL_CloseAudioDevice(SDL_AudioDeviceID) {
+    --openDevices;
+    loudspeaker = 0;
+}
 
 namespace Velmora::Platform {
 namespace {
@@ -199,14 +208,15 @@ TEST(PhoneWindowTest, LeavesAndroidsBackButtonToTheGame) {
 TEST(PhoneWindowTest, LetsTheDisplaySwitchOffUnlessSomethingNeedsIt) {
     InPhoneWindow([](Window&) {
         EXPECT_TRUE(SDL_IsScreenSaverEnabled());
-        Screen::KeepAwake();
-        EXPECT_FALSE(SDL_IsScreenSaverEnabled());
         {
             const Screen::AwakeLock download;
+            EXPECT_FALSE(SDL_IsScreenSaverEnabled());
             Screen::KeepAwake(false);
             EXPECT_FALSE(SDL_IsScreenSaverEnabled());
         }
         EXPECT_TRUE(SDL_IsScreenSaverEnabled());
+        Screen::KeepAwake();
+        EXPECT_FALSE(SDL_IsScreenSaverEnabled());
     });
 }
 
@@ -236,22 +246,38 @@ class Ear : public Component {
         const int rate = isInCall ? 48'000 : 44'100;
         const auto source = Object()->Add<SoundSource>();
         source->Clip = SoundClip::FromPackage("tone", Testing::OggTone(0.2));
-        source->Play();
-        if (isInCall) {
-            while (source->IsPlaying()) co_await NextFrame();  // the sound ends although nobody hears it
-            isInCall = false;
-            Push(SDL_APP_WILLENTERBACKGROUND);
-            Push(SDL_APP_DIDENTERFOREGROUND);
-            const double start = Time::Real();
-            while (!loudspeaker) co_await NextFrame();
-            EXPECT_LT(Time::Real() - start, 3);
-        }
-        source->Loops = true;
-        source->Play();
         for (int device = 0; device < 3; ++device) {
+            if (isInCall) {
+                while (!wasRefused) co_await NextFrame();
+                source->Loops = false;
+                source->Play();
+                double start = Time::Real();
+                while (source->IsPlaying()) co_await NextFrame();  // the sound ends although nobody hears it
+                EXPECT_GT(Time::Real() - start, 0.1) << "The sound has ended too early.";
+                isInCall = false;
+                Push(SDL_APP_WILLENTERBACKGROUND);
+                Push(SDL_APP_DIDENTERFOREGROUND);
+                start = Time::Real();
+                while (!loudspeaker) co_await NextFrame();
+                EXPECT_LT(Time::Real() - start, 3);
+            }
             while (!loudspeaker) co_await NextFrame();
-            EXPECT_NEAR(HeardPitch(), 440, 5);
+            EXPECT_EQ(openDevices, 1);
+            source->Loops = true;
+            source->Play();
+            const double end = Time::Real() + 0.1;
+            while (Time::Real() < end) co_await NextFrame();
+            EXPECT_EQ(source->Position(), 0)
+                << "The sound goes on although the loudspeaker does not play it.";
+            const std::vector<float> first = Hear();
+            EXPECT_NEAR(Pitch(first), 440, 5);
+            EXPECT_LT(LoudnessAtStart(first), 0.05f) << "The loudspeaker begins with a click.";
+            EXPECT_GT(LoudnessAtStart(Hear()), 0.4f);
             EXPECT_EQ(Sound::Output.Rate, rate) << "Others rely on the first rate.";
+
+            // The phone takes this loudspeaker away, the first one for a call.
+            wasRefused = false;
+            isInCall = device == 0;
             SDL_Event event{.type = SDL_AUDIODEVICEREMOVED};
             event.adevice.which = loudspeaker;
             SDL_PushEvent(&event);
@@ -260,13 +286,20 @@ class Ear : public Component {
         App::IsQuitting = true;
     }
 
-    static double HeardPitch() {
-        std::vector<float> samples(static_cast<std::size_t>(speakerFormat.freq));  // half a second
+    // Returns the next half a second that the loudspeaker plays.
+    static std::vector<float> Hear() {
+        std::vector<float> samples(static_cast<std::size_t>(speakerFormat.freq));
         speakerFormat.callback(speakerFormat.userdata, reinterpret_cast<Uint8*>(samples.data()),
                                static_cast<int>(samples.size() * sizeof(float)));
+        return samples;
+    }
+    static double Pitch(const std::vector<float>& samples) {
         int waves = 0;
         for (std::size_t i = 2; i < samples.size(); i += 2) waves += samples[i - 2] < 0 && samples[i] >= 0;
         return 2 * waves;
+    }
+    static float LoudnessAtStart(const std::vector<float>& samples) {
+        return std::ranges::max(std::span(samples).first(samples.size() / 50));
     }
 };
 
@@ -278,7 +311,7 @@ TEST(PhoneWindowTest, FindsALoudspeakerAfterACallAndWhenItIsTakenAway) {
                 SceneObject::Create("ear")->Add<Ear>();
                 window.Run();
             },
-            startsInCall ? std::vector<std::string>{"no sound: in a call"} : std::vector<std::string>{});
+            std::vector<std::string>(startsInCall ? 2 : 1, "no sound: in a call"));
     }
 }
 

@@ -11,6 +11,7 @@
 
 #include "base/Files.h"
 #include "platform/Frame.h"
+#include "platform/device/Screen.h"
 #include "platform/drawing/MeshRenderer.h"
 #include "platform/drawing/Quality.h"
 #include "platform/drawing/SceneEnvironment.h"
@@ -47,6 +48,7 @@ class Recorder : public Drawing {
 struct DrawingTest : testing::Test {
     DrawingTest() {
         MainThread::Claim();
+        Screen::SetDisplay({1280, 720});
         Drawing::Set(std::make_unique<Recorder>());
         Solid = Make<Material>(Make<Shader>("solid", "order 1000\npixel\n"));
         Blended = Make<Material>(Make<Shader>("blended", "order 3000\npixel\n"));

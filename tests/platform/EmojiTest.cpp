@@ -6,9 +6,11 @@
 #include <cstdlib>
 #include <string_view>
 
+#include "base/Text.h"
 #include "base/WorkerPool.h"
 #include "platform/Frame.h"
 #include "platform/assets/Resources.h"
+#include "platform/canvas/ColouredGlyph.h"
 #include "platform/canvas/Emoji.h"
 #include "platform/canvas/FontFace.h"
 #include "platform/canvas/GlyphAtlas.h"
@@ -116,7 +118,8 @@ TEST_F(EmojiTest, DrawsNamesAndChatAsPlayersTypeThem) {
 
 TEST_F(EmojiTest, DrawsSeveralCharactersAsOneEmoji) {
     const float one = Width("😀");
-    for (const char* text : {"👍🏽", "🇯🇵", "1️⃣", "🏴‍☠️", "😀️", "😀‍"})
+    for (const char* text :
+         {"👍🏽", "🇯🇵", "1️⃣", "🏴‍☠️", "🏴‍☠", "😀️", "😀‍"})
         EXPECT_FLOAT_EQ(Width(text), one) << text;
     EXPECT_FLOAT_EQ(Width("🇯🇵🇯🇵👍🏽👍1️⃣"), 5 * one);
     EXPECT_FLOAT_EQ(Width("<b>😀</b>"), one);
@@ -125,8 +128,11 @@ TEST_F(EmojiTest, DrawsSeveralCharactersAsOneEmoji) {
         EXPECT_FLOAT_EQ(Width(text), Width("12")) << text;
     EXPECT_FLOAT_EQ(Width("é️"), Width("é")) << "A sign behind a letter changes its font.";
     EXPECT_FLOAT_EQ(Width("1😀2"), Width("1") + one + Width("2"));
-    // Without the skin colour, this hand is an ordinary symbol. The test font does not contain it.
-    EXPECT_EQ(EmojiLength(u"☝🏽☝"), 3u);
+    // The length does not depend on the fonts. Without the rest, some parts of these emoji are only symbols.
+    for (const std::u16string emoji :
+         {u"☝🏽", u"❤️", u"❤\u200D🔥", u"👩‍👩‍👧", u"👨🏻‍⚕", u"🏴‍☠",
+          u"🏴󠁧󠁢󠁥󠁮󠁧󠁿", u"🇦🇿", u"1️⃣", u"#⃣"})
+        EXPECT_EQ(EmojiLength(emoji + u"\u200Dx"), emoji.size()) << ToUtf8(emoji);
 }
 
 TEST_F(EmojiTest, TakesAnotherFontIfItCannotDrawTheFirstOne) {
@@ -152,6 +158,14 @@ TEST_F(EmojiTest, TakesAnotherFontIfItCannotDrawTheFirstOne) {
     EXPECT_FLOAT_EQ(Width("😀"), width);
 }
 
+// Names change their size while a car comes closer, so emoji are also drawn between whole pixels.
+TEST_F(EmojiTest, HasNoWhiteEdge) {
+    const FontFace& face = FontWithEmoji(u"😀")->Face();
+    const auto emoji = DrawInColour(face, FT_Get_Char_Index(face.Glyphs, U'😀'), 40);
+    const auto isYellow = [](const Colour32& pixel) { return pixel.A == 0 && pixel.R > pixel.B + 50; };
+    EXPECT_GT(std::ranges::count_if(emoji.value().Image.Pixels, isYellow), 50);
+}
+
 // A chat may show hundreds of emoji at once, and new ones all the time.
 TEST_F(EmojiTest, DrawsManyEmojiInSeveralFramesAndReplacesOldOnes) {
     const int before = Thing::Count<Texture2D>();
@@ -165,6 +179,7 @@ TEST_F(EmojiTest, DrawsManyEmojiInSeveralFramesAndReplacesOldOnes) {
         while (find(size)->HasOtherSize) {
             // Until the emoji is drawn with this size, an image of another size is scaled.
             EXPECT_NEAR(find(size)->Box.Width / size, 1.3f, 0.1f);
+            EXPECT_GT(find(size)->Uv.Width, 0) << "The scaled image is empty.";
             Frame::Run(0.1);
             ASSERT_LE(++frames, 50);
         }

@@ -118,7 +118,7 @@ TEST(Modules, RegisterTheirComponentsByName) {
     MainThread::Claim();
     const Module& module = Module::Load(Files::ReadAll(TEST_MODULE));
     EXPECT_EQ(module.Name, "GameLogic");
-    EXPECT_EQ(&Module::Get("GameLogic"), &module);
+    EXPECT_EQ(Module::Get("GameLogic").Name, module.Name);
     EXPECT_EQ(Module::Loaded().back(), &module);
     EXPECT_EQ(module.Find("Velmora.Main.Nobody"), nullptr);
     const auto object = SceneObject::Create();

@@ -110,6 +110,11 @@ TEST_F(SoundTest, PlaysAClipToItsEndWithVolumeAndPitch) {
     EXPECT_EQ(HearAfterChange(0.1).Left, 0);
     source->Play();
     EXPECT_FALSE(source->IsPlaying());
+    source->Object()->SetActive(true);
+    source->Play();
+    source->Clip = {};  // for example because the disk could not read the next song
+    source->Play();
+    EXPECT_FALSE(source->IsPlaying());
 }
 
 TEST_F(SoundTest, PlaysOneShotsAtTheSameTimeAndRemovesThem) {
@@ -306,7 +311,11 @@ TEST_F(SoundTest, ChangesNeverCauseClicks) {
          }},
         {"plays to its end", [&] { source->Loops = false; }},
         {"has another filter", [&] { voice->SetFilter(fill(-0.3f)); }},
-        {"has no filter", [&] { voice->SetFilter({}); }},
+        {"has no filter",
+         [&] {
+             EXPECT_NEAR(last, -0.3f, 0.01f) << "The other filter is not heard.";
+             voice->SetFilter({});
+         }},
         {"has a filter again", [&] { voice->SetFilter(fill(0.3f)); }},
         {"has a filter and stops", [&] { voice->Stop(); }},
         {"has a filter and plays to its end", [&] {
@@ -325,13 +334,16 @@ TEST_F(SoundTest, ChangesNeverCauseClicks) {
             change();
             Frame::Run(0.01);
             float greatest = 0;
+            float loudest = 0;  // after the change
             for (std::size_t heard = 0; heard < 6000; heard += frames) {
                 std::vector<float> samples(2 * frames);
                 Sound::Render(samples);
                 for (std::size_t i = 0; i < samples.size(); i += 2)
                     greatest = std::max(greatest, std::abs(std::exchange(last, samples[i]) - samples[i]));
+                if (heard > 5400) loudest = std::max(loudest, std::abs(last));
             }
             EXPECT_LT(greatest, 0.06f) << what << ", " << frames << " at a time";
+            EXPECT_LT(loudest, 0.85f) << what << ", " << frames << " at a time";
         }
     }
 }
@@ -348,7 +360,7 @@ TEST_F(SoundTest, ContinuesASongAsIfNothingHadHappened) {
     source->PlayNext();
     double time = 0;
     const auto expectWave = [&time](const char* what) {
-        std::vector<float> heard(2 * 4800);
+        std::vector<float> heard(2 * 4827);  // the first part ends at the peak of a wave
         Sound::Render(heard);
         for (std::size_t i = 0; i < heard.size(); i += 2, time += 1 / 48000.0)
             ASSERT_NEAR(heard[i], wave(time), 0.015) << what << ", at " << time;
@@ -360,7 +372,7 @@ TEST_F(SoundTest, ContinuesASongAsIfNothingHadHappened) {
     // The loudspeaker needs the next samples at the worst moment: while no source is playing.
     Sound::Output.BufferLength = 480'000;
     const double position = source->HandOver();
-    EXPECT_NEAR(position, 0.3 - firstPart, 1e-6);
+    EXPECT_NEAR(position, time - firstPart, 1e-6);
     const auto speaker =
         std::async(std::launch::async, [&expectWave] { expectWave("is taken over by another source"); });
     std::this_thread::sleep_for(std::chrono::milliseconds(20));

@@ -11,6 +11,7 @@
 #include "platform/canvas/TextLayout.h"
 #include "platform/device/Input.h"
 #include "platform/device/Screen.h"
+#include "platform/drawing/Drawing.h"
 
 namespace Velmora::Platform {
 namespace {
@@ -85,6 +86,11 @@ TEST_F(TextInputTest, ATapPlacesTheCaretAndOnlyDraggingSelects) {
     ReleaseAt(XOf(4));
     Type("D");
     EXPECT_EQ(Field->Text(), "abcDefgh");
+    // The keyboard opens and moves the image, so that the finger is beside the input when it is lifted.
+    PressAt(XOf(1));
+    Input::Release({Left + XOf(1), 450});
+    Type("-");
+    EXPECT_EQ(Field->Text(), "a-bcDefgh");
 }
 
 TEST_F(TextInputTest, TakesTheLastLetterBeforeATapInTheSameFrame) {
@@ -93,8 +99,9 @@ TEST_F(TextInputTest, TakesTheLastLetterBeforeATapInTheSameFrame) {
     send->Object()->Add<Image>();
     std::string sent;
     send->Object()->Add<Button>()->Clicked.Add([&] { sent = Field->Text(); });
-    TapAt(1);
-    Type("o");
+    Input::Press({Left, 250});
+    Input::Release({Left, 250});
+    Type("o");  // in the same frame as the tap on the input
     Input::Type("k");
     Input::Press({500, 450});
     Input::Release({500, 450});
@@ -118,6 +125,10 @@ TEST_F(TextInputTest, ScrollingAListDoesNotMoveTheCaret) {
     ReleaseAt(XOf(2));
     Type("2");
     EXPECT_EQ(Field->Text(), "abcd12efgh");
+    PressAt(XOf(1));
+    ReleaseAt(XOf(2));
+    Type("B");
+    EXPECT_EQ(Field->Text(), "aBcd12efgh");
 }
 
 TEST_F(TextInputTest, DraggingToTheEdgeScrollsALongTextAtAnyFrameRate) {
@@ -149,6 +160,34 @@ TEST_F(TextInputTest, TheTextBeforeTheCaretStandsStillWhileThePlayerTypes) {
             EXPECT_NEAR(XOf(0), start, 0.1f) << length;
         }
     }
+}
+
+// Finds the caret by its colour.
+struct CaretFinder : Drawing {
+    static inline const Colour Tint{1, 0, 0, 1};
+    static inline float X = -1;
+    void DrawCanvas(const CanvasGeometry& geometry) override {
+        for (const CanvasVertex& corner : geometry.Vertices)
+            if (corner.Tint == ToBytes(Tint)) X = corner.Position.X;
+    }
+};
+
+TEST_F(TextInputTest, ShowsTheCaretAndTheLettersBesideItWhereThePlayerTypes) {
+    Drawing::Set(std::make_unique<CaretFinder>());
+    Field->CaretTint = CaretFinder::Tint;
+    Field->SetText("The field is too small for all of these words, so they scroll with the caret.");
+    for (const float x : {200, 5, 5, 395}) {
+        TapAt(x);
+        Type("|");
+        CaretFinder::X = -1;
+        for (int i = 0; i < 10; ++i) Frame::Run(0.1);  // the caret blinks
+        const float typed = XOf(Field->Text().find('|') + 1);
+        EXPECT_NEAR(CaretFinder::X - Left, typed, 5) << x;
+        EXPECT_GT(typed, 25) << x;
+        EXPECT_LT(typed, Width - 25) << x;
+        Type("\b");
+    }
+    Drawing::Set(std::make_unique<Drawing>());
 }
 
 TEST_F(TextInputTest, TheCaretStaysVisible) {
@@ -186,8 +225,9 @@ TEST_F(TextInputTest, BackspaceErasesWholeEmojiButOnlyTheLastMarkOfALetter) {
         {"xน้ำ", "xน้"},
         {"xe\u0301", "xe"},
         {"x ่", "x "},
+        {"่", ""},
         {"x😀", "x"},
-        {"x👍🏽", "x"},
+        {"x👍🏻", "x"},
         {"x👩‍👩‍👧", "x"},
         {"x👩🏽‍🚀", "x"},
         {"x❤️", "x"},
@@ -210,6 +250,9 @@ TEST_F(TextInputTest, BackspaceErasesWholeEmojiButOnlyTheLastMarkOfALetter) {
         Type(std::string(static_cast<std::size_t>(codePoints(typed) - codePoints(left)), '\b'));
         EXPECT_EQ(Field->Text(), left) << typed << " with the keyboard of a phone";
     }
+    Field->SetText("x👍🏽👍🏽");
+    Type("\b\b\ba\b");
+    EXPECT_EQ(Field->Text(), "x");
 }
 
 // The mask shows two characters for each emoji.
@@ -218,8 +261,10 @@ TEST_F(TextInputTest, ATapOnAMaskDoesNotSplitAnEmoji) {
     for (int x = 0; x < 60; x += 3) {
         Field->SetText("😀😀");
         TapAt(static_cast<float>(x));
-        Type("a\b");
-        EXPECT_EQ(Field->Text(), "😀😀") << x;
+        Type("a");
+        std::string text = Field->Text();
+        std::erase(text, 'a');
+        EXPECT_EQ(text, "😀😀") << x;
     }
 }
 

@@ -1,9 +1,11 @@
 // Tests how the user interface reacts to several fingers, in fast and in slow frames.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <map>
 #include <sstream>
+#include <tuple>
 
 #include "platform/Frame.h"
 #include "platform/canvas/Controls.h"
@@ -26,6 +28,9 @@ class Banner : public Component {
     void DrawGui() override {
         if (!IsVisible) return;
         const float size = 0.1f * static_cast<float>(Screen::Size().Width);
+        // Neither texts nor transparent areas catch touches.
+        Gui::Fill({0, 0, 10 * size, 10 * size}, {0, 0, 0, 0.3f});
+        Gui::Text({0, 0, 10 * size, 10 * size}, "text", {});
         if (Gui::Button({0, 0, 2 * size, size}, "U", {})) _clicks += 'U';
         Gui::Fill({0, 0, 2 * size, size}, {0, 0, 0, 0.9f});
         if (Gui::Button({size, 0, size, size}, "G", {})) _clicks += 'G';
@@ -33,6 +38,21 @@ class Banner : public Component {
 
   private:
     std::string& _clicks;
+};
+
+// Checks in each frame that the pointer reports the same as finger 0.
+class PointerCheck : public Component {
+  public:
+    void Update() override {
+        const auto stateOf = [](const Input::Touch& touch) {
+            return std::tuple(touch.IsDown, touch.WentDown, touch.WentUp, touch.IsCancelled, touch.Position.X,
+                              touch.Position.Y);
+        };
+        const Input::Touch& pointer = Input::CurrentPointer();
+        const auto finger = std::ranges::find(Input::Touches(), 0, &Input::Touch::Finger);
+        const Input::Touch none{.Position = pointer.Position};
+        EXPECT_EQ(stateOf(pointer), stateOf(finger == Input::Touches().end() ? none : *finger));
+    }
 };
 
 // On the screen are the buttons A and B, and a banner (P) with the button G. The banner covers the button H.
@@ -43,6 +63,7 @@ class TouchTest : public testing::Test {
         Screen::SetDisplay({1000, 500});
         TheCanvas->Reference = {1000, 500};
         for (const char name : {'A', 'B', 'H'}) Add(name, Places.at(name));
+        TheCanvas->Object()->Add<PointerCheck>();
         Frame::Run(0.1);
     }
     ~TouchTest() override {
@@ -60,7 +81,10 @@ class TouchTest : public testing::Test {
         button->Clicked.Add([this, name] { Clicks += name; });
         return Buttons[name] = button;
     }
-    bool IsDark(char name) const { return Buttons.at(name)->Target->StateTint.R < 0.9f; }
+    bool IsDark(char name) const {
+        if (name == 'G') return Gui::Drawn().rbegin()[1].Tint.R < 0.2f;  // the background of the last button
+        return Buttons.at(name)->Target->StateTint.R < 0.9f;
+    }
 
     // Plays what the fingers do. "1+A" means that finger 1 goes down on A, "1>B" that it moves to B, and "1-"
     // that it is lifted. "|" ends a frame, and "call" stands for a phone call, which takes the player to
@@ -117,6 +141,7 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
         {"on the banner, but beside its button", "0+P | 0-", ""},
         {"a phone call while fingers are down", "0+A 1+G | call | 0- 1- | 0>B |", ""},
         {"a phone call at the same time as the end of the touch", "0+A 1+G | 0- 1- call |", ""},
+        {"quick taps just before a phone call", "0+A 0- 0+A 0- call | |", ""},
         {"a tap after a phone call", "0+A | call | 0+B | 0-", "B"},
         {"a finger whose end was not reported", "0+A | 0+B | | 0-", "B"},
     };
@@ -133,11 +158,12 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
 }
 
 TEST_F(TouchTest, AButtonIsDarkOnlyWhileLiftingTheFingerWouldClickIt) {
-    const std::pair<const char*, bool> steps[] = {
-        {"0+A", true}, {"0>.", false}, {"0>A", true}, {"0-", false}};
+    const std::pair<const char*, bool> steps[] = {{"0+A", true}, {"0>.", false}, {"0>A", true},
+                                                  {"0-", false}, {"0+G", true},  {"0>.", false},
+                                                  {"0>G", true}, {"0-", false}};
     for (const auto& [step, isDark] : steps) {
         Play(step + std::string(" |"), 0.1);
-        EXPECT_EQ(IsDark('A'), isDark) << step;
+        EXPECT_EQ(IsDark('A') || IsDark('G'), isDark) << step;
     }
     // The colour changes evenly.
     Buttons['A']->Tints = {.Pressed = Colour::Black(), .FadeSeconds = 0.1f};
@@ -176,6 +202,17 @@ TEST_F(TouchTest, AControlThatChangesUnderAFingerIsNotClicked) {
         Frame::Run(0.1);
         Events->SetEnabled(true);
     });
+    under("event system off while the finger is lifted", "A", [&] {
+        Events->SetEnabled(false);
+        Play("0- |", 0.1);
+        Events->SetEnabled(true);
+    });
+    Play("0+B | 0- |", 0.1);
+    EXPECT_EQ(Clicks, "B");
+    under("another scene has begun", "A", [&] {
+        Destroy(Events->Object());
+        Events = SceneObject::Create("events")->Add<EventSystem>();
+    });
     under("destroyed", "A", [&] { Destroy(a->Object()); });
     Buttons['B']->Clicked.Add([this] { Destroy(TheCanvas->Object()); });
     Play("0+B 1+H | 0- | 1- |", 0.1);
@@ -192,7 +229,8 @@ TEST_F(TouchTest, TapsHitTheRightButtonWhileTheScreenChanges) {
         Screen::SetDisplay({1000, 500});
         Play(std::string("0+") + place + " | 0- |", 0.1);
         EXPECT_EQ(Clicks, std::string(1, place));
-        for (const bool isDownBefore : {true, false}) {
+        // The finger goes down before or after the change, and is lifted immediately or in the next frame.
+        for (const auto& [isDownBefore, rests] : {std::pair(true, false), {true, true}, {false, true}}) {
             Clicks.clear();
             Screen::SetDisplay({1000, 500});
             Frame::Run(0.1);
@@ -200,10 +238,10 @@ TEST_F(TouchTest, TapsHitTheRightButtonWhileTheScreenChanges) {
             if (isDownBefore) Frame::Run(0.1);
             Screen::SetDisplay({2000, 1000});
             if (!isDownBefore) Input::Press(Places.at(place) * 2);
-            Frame::Run(0.1);
+            if (rests) Frame::Run(0.1);
             Input::Release(Places.at(place) * 2);
             Frame::Run(0.1);
-            EXPECT_EQ(Clicks, std::string(1, place)) << isDownBefore;
+            EXPECT_EQ(Clicks, std::string(1, place)) << isDownBefore << rests;
         }
     }
 }
@@ -280,15 +318,15 @@ TEST_F(ListTest, ATouchStopsAMovingListAndClicksNothing) {
         inner->Object()->Add<Image>();
     }
     for (const double frame : {1 / 10.0, 1 / 60.0}) {
-        const auto tap = [&](float x) {
+        const auto tap = [&](float x, double seconds = 0.3) {
             Clicks.clear();
             Input::Press({x, 250});
             Frame::Run(frame);
             const float stopped = Scrolled();
-            Wait(0.3, frame);
-            EXPECT_EQ(Scrolled(), stopped);
+            Wait(seconds, frame);
             Input::Release({x, 250});
             Wait(0.3, frame);
+            EXPECT_EQ(Scrolled(), stopped);
             return Clicks;
         };
         for (const float x : {750.0f, 950.0f}) {  // beside and on the list in a row
@@ -300,6 +338,8 @@ TEST_F(ListTest, ATouchStopsAMovingListAndClicksNothing) {
             Flick(frame, 0, 0);
             Wait(2.2, frame);  // the list seems to stand still, but still creeps on
             EXPECT_EQ(tap(x), "R") << frame << ' ' << x;
+            Flick(frame, 0, 0);
+            EXPECT_EQ(tap(x, 0), "") << "a short tap, " << frame << ' ' << x;
         }
     }
 }
@@ -350,6 +390,17 @@ TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {
     Scrolled() = -100;
     Wait(3, 0.1);
     EXPECT_EQ(Scrolled(), 0);
+    // One finger rests on a button while another one scrolls.
+    Input::Press({750, 190}, 0);
+    Input::Press({900, 100}, 1);
+    for (const float y : {100, 120, 140}) {
+        Input::Move({900, y}, 1);
+        Frame::Run(0.1);
+    }
+    EXPECT_EQ(Scrolled(), 40);
+    Input::Release({750, 190}, 0);
+    Input::Release({900, 140}, 1);
+    Frame::Run(0.1);
     EXPECT_EQ(Clicks, "");
 }
 
@@ -398,6 +449,9 @@ TEST_F(ListTest, TheKeyboardFollowsTapsOnly) {
     after("0+1 0-");
     Input::Type("\n");
     EXPECT_EQ(after(""), "ended open ");
+    after("0+1 | 0-");
+    after("0+A | 0-");
+    EXPECT_TRUE(second->IsSelected() && !Buttons['A']->IsSelected());
     Input::Type("\n");
     EXPECT_EQ(after(""), "close ");
     Host::Set(std::make_unique<Host>());

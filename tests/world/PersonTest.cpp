@@ -159,6 +159,10 @@ TEST_F(PersonTest, MovesOnlyIfACameraSeesThePersonOrTheShadow) {
                 const auto before = vertices(person);
                 Frame::Run(0.04);
                 EXPECT_EQ(vertices(person), moves ? vertices(example) : before) << when;
+                const Bounds& box = person->Object()->GetAll<MeshRenderer>().at(0)->Shape->Box;
+                for (const Vec3& vertex : vertices(example))
+                    EXPECT_LT(Length(Joined(box, {vertex, {}}).Half - box.Half), 1e-4f)
+                        << when << ": the person would disappear at the edge of the view";
             }
             Frame::Run(0.04);
         };
