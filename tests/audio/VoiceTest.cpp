@@ -127,6 +127,8 @@ TEST(WavSource, RepeatsTheFirstChannelOfAFileAndRejectsOtherFormats) {
     Files::Replace(path, Wav(32000, 2, 16, stereo));
     WavSource source(path);
     EXPECT_EQ(source.Name(), "wav talk.wav (0.0 s)");
+    Platform::MainThread::Claim();
+    Frame::Run(0.01);  // from now on, time only passes in Frame::Run
     source.SetActive(true);
     std::int16_t frame[VoiceInfo::FrameSamples];
     std::uint32_t sample = 0;
