@@ -470,9 +470,9 @@ TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
         EXPECT_EQ(loudest(49), 0);
         EXPECT_GT(loudest(74), 0.1f);
         float sharpestBend = 0;
-        for (std::size_t i = 2; i < heard.size(); ++i)
+        for (std::size_t i = 25 * VoiceInfo::PlayFrame; i < heard.size(); ++i)
             sharpestBend = std::max(sharpestBend, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
-        EXPECT_LT(sharpestBend, 0.02f);  // 0.003 in the tone itself
+        EXPECT_LT(sharpestBend, 0.0015f);  // 0.0006 in the tone itself
         EXPECT_FALSE(otherFriend->Muted) << "The change has also muted another friend.";
         output->Close();
         Frame::Run(0.1);
