@@ -224,6 +224,96 @@ TEST_F(VoiceChatBridgeTest, DoesNotLetThePartyHearAPhoneCall) {
     }
 }
 
+// In each case, the party could hear a player who believes that his microphone is muted.
+TEST_F(VoiceChatBridgeTest, MutesTheMicrophoneWheneverTheGameShowsItSo) {
+    const auto forget = [this] { _chat.IsInputMuted = _chat.IsOutputMuted = false; };
+    const VoiceChatException error("InvalidOperationException", "no");
+    struct Case {
+        const char* What;
+        std::function<void()> Action;
+        int State;
+        const char* Channels;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"the service refuses a login, because the earlier one still counts",
+              [&] {
+                  _chat.RecoveryFailed();
+                  _chat.Errors = {{"login", error}};
+                  Bridge::Login("p1", "One");
+              },
+              Bridge::LoggedIn, "party;"},
+             {"the service refuses the logout",
+              [&] {
+                  _chat.Errors = {{"leave", error}, {"logout", error}};
+                  Bridge::Logout();
+              },
+              Bridge::LoggedIn, "party;"},
+             {"the service has not answered the logout yet",
+              [&] {
+                  _chat.IsSlow = true;
+                  Bridge::Logout();
+              },
+              Bridge::Ready, ""},
+             {"the connection is lost for good, but the service does not know it yet",
+              [&] { _chat.RecoveryFailed(); }, Bridge::Ready, ""},
+             {"the service forgets the mutes while the connection is lost",
+              [&] {
+                  Bridge::MuteInput(true);
+                  forget();
+                  _chat.Recovered();
+              },
+              Bridge::LoggedIn, "party;"},
+             {"the service forgets the mutes during a phone call",
+              [&] {
+                  Bridge::MuteInput(true);
+                  Platform::App::SetInBackground(true);
+                  forget();
+                  Platform::App::SetInBackground(false);
+              },
+              Bridge::LoggedIn, "party;"},
+             {"the service forgets the mutes at a new login",
+              [&] {
+                  Bridge::Logout();
+                  forget();
+                  Bridge::Login("p1", "One");
+              },
+              Bridge::LoggedIn, ""},
+             {"the service cannot mute immediately after the login",
+              [&] {
+                  Bridge::Logout();
+                  forget();
+                  _chat.Errors = {{"input", error}};
+                  Bridge::Login("p1", "One");
+                  _chat.Errors.clear();
+                  Bridge::JoinGroup("party");
+                  _chat.ChannelJoined("party");
+              },
+              Bridge::LoggedIn, "party;"},
+             {"a handler of the service ends the mute while it begins",
+              [&] {
+                  const int handler = _chat.InputMuteChanged.Add([&] { Bridge::MuteInput(false); });
+                  Bridge::MuteInput(true);
+                  _chat.InputMuteChanged.Remove(handler);
+                  Bridge::MuteInput(true);
+              },
+              Bridge::LoggedIn, "party;"}}) {
+        SCOPED_TRACE(c.What);
+        Bridge::Reset();
+        _chat.Errors.clear();
+        _chat.IsSlow = false;
+        _chat.JoinedChannels.clear();
+        EnterPartyChannel();
+        Bridge::MuteOutput(true);
+        Bridge::MuteInput(false);
+        ASSERT_FALSE(_chat.IsInputMuted);
+        c.Action();
+        EXPECT_TRUE(_chat.IsInputMuted);
+        EXPECT_TRUE(_chat.IsOutputMuted);
+        EXPECT_EQ(Bridge::State(), c.State);
+        EXPECT_EQ(Bridge::Channels(), c.Channels);
+    }
+}
+
 TEST_F(VoiceChatBridgeTest, CanLogInAgainAfterALogoutDuringTheLogin) {
     Bridge::Start("server", "domain", "issuer");
     _chat.IsSlow = true;
@@ -477,7 +567,11 @@ TEST_F(VoiceEveningTest, IsAsRecorded) {
         Bridge::JoinGroup("party");
     };
     Do("logs in again", loginAndJoin);
-    Do("the service logs the player out", [this] { _chat.LoggedOut(); });
+    Do("the service logs the player out", [this] {
+        _chat.Player.clear();
+        _chat.JoinedChannels.clear();
+        _chat.LoggedOut();
+    });
     Do("logs in again", loginAndJoin);
     Do("the connection is lost for good", [this] { _chat.RecoveryFailed(); });
     _chat.IsSlow = true;

@@ -127,6 +127,8 @@ TEST(WavSource, RepeatsTheFirstChannelOfAFileAndRejectsOtherFormats) {
     Files::Replace(path, Wav(32000, 2, 16, stereo));
     WavSource source(path);
     EXPECT_EQ(source.Name(), "wav talk.wav (0.0 s)");
+    Platform::MainThread::Claim();
+    Frame::Run(0.01);  // from now on, time only passes in Frame::Run
     source.SetActive(true);
     std::int16_t frame[VoiceInfo::FrameSamples];
     std::uint32_t sample = 0;
@@ -468,9 +470,9 @@ TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
         EXPECT_EQ(loudest(49), 0);
         EXPECT_GT(loudest(74), 0.1f);
         float sharpestBend = 0;
-        for (std::size_t i = 2; i < heard.size(); ++i)
+        for (std::size_t i = 25 * VoiceInfo::PlayFrame; i < heard.size(); ++i)
             sharpestBend = std::max(sharpestBend, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
-        EXPECT_LT(sharpestBend, 0.02f);  // 0.003 in the tone itself
+        EXPECT_LT(sharpestBend, 0.0015f);  // 0.0006 in the tone itself
         EXPECT_FALSE(otherFriend->Muted) << "The change has also muted another friend.";
         output->Close();
         Frame::Run(0.1);

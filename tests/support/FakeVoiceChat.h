@@ -8,6 +8,7 @@
 #include <deque>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "platform/sound/VoiceChat.h"
 
@@ -42,6 +43,7 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
     std::string Player;  // the id of the player who is logged in; empty if there is none
     std::shared_ptr<Platform::VoiceChatTokens> Tokens;
     bool IsInputMuted = false, IsOutputMuted = false;
+    Event<> InputMuteChanged;
     bool IsSlow = false;  // whether asynchronous operations only end when Answer is called
 
     // Ends all operations that have begun, in their order.
@@ -106,7 +108,7 @@ class FakeVoiceChat final : public Platform::VoiceChatClient {
 
     void MuteInput(bool muted) override {
         Call("input muted {}", muted);
-        IsInputMuted = muted;
+        if (std::exchange(IsInputMuted, muted) != muted) InputMuteChanged();
     }
     void MuteOutput(bool muted) override {
         Call("output muted {}", muted);

@@ -64,11 +64,6 @@ struct Session {
         Joining.clear();
         AppliedMutes.clear();
     }
-    // Call this when the client is not logged in any more.
-    void EndLogin() {
-        LeaveChannels();
-        if (IsLoggedIn()) State = VoiceChatBridge::Ready;
-    }
 };
 Session session;
 
@@ -129,23 +124,35 @@ constexpr auto nothing = [] {};
 
 // ---- The microphone and the loudspeaker
 
-// Mutes a device of the client or makes it audible again, as the game logic has asked for. While the player
-// is in another app, both devices are muted. Otherwise, the party would hear his phone call, and he would
-// hear the party.
-void ApplyDeviceMute(std::string_view where, DeviceMute& device, void (VoiceChatClient::*mute)(bool)) {
-    Try(where, [&] {
+// Mutes a device of the client or makes it audible again. Does nothing if the client has already done so.
+void ApplyDeviceMute(std::string_view where, DeviceMute& device, bool mutes,
+                     void (VoiceChatClient::*mute)(bool)) {
+    const bool hasWorked = Try(where, [&] {
         const auto client = Client();
-        const bool mutes = device.IsWanted || App::IsInBackground;
-        // In the background, the call is repeated, in case a new login or connection has ended the mute.
-        if (!client->IsLoggedIn() || (device.InClient == mutes && !App::IsInBackground)) return;
-        device.InClient.reset();  // if the call throws, the next one tries again
+        if (!client->IsLoggedIn() || device.InClient == mutes) return;
+        device.InClient = mutes;  // before the call, because a handler of the client may change it again
         (*client.*mute)(mutes);
-        device.InClient = mutes;
     });
+    if (!hasWorked) device.InClient.reset();  // the next call tries again
 }
-void ApplyInputMute() { ApplyDeviceMute("input mute", session.InputMute, &VoiceChatClient::MuteInput); }
-void ApplyOutputMute() { ApplyDeviceMute("output mute", session.OutputMute, &VoiceChatClient::MuteOutput); }
-void ApplyDeviceMutes() {
+
+// While the player is in another app, both devices are muted. Otherwise, the party would hear his phone call,
+// and he would hear the party. The microphone is also muted whenever the game logic sees that he is not
+// logged in, because he may still be in a channel until the service has answered.
+void ApplyInputMute() {
+    const bool mutes = session.InputMute.IsWanted || !session.IsLoggedIn() || App::IsInBackground;
+    ApplyDeviceMute("input mute", session.InputMute, mutes, &VoiceChatClient::MuteInput);
+}
+void ApplyOutputMute() {
+    const bool mutes = session.OutputMute.IsWanted || App::IsInBackground;
+    ApplyDeviceMute("output mute", session.OutputMute, mutes, &VoiceChatClient::MuteOutput);
+}
+
+// Applies both mutes, even if the client is muted already: it may have forgotten this because of a new login,
+// a lost connection or a phone call.
+void RepeatDeviceMutes() {
+    for (DeviceMute* const device : {&session.InputMute, &session.OutputMute})
+        if (device->InClient == true) device->InClient.reset();
     ApplyInputMute();
     ApplyOutputMute();
 }
@@ -182,12 +189,35 @@ bool IsActive(const std::string& channel) {
     return std::ranges::find(active, channel, &VoiceChatClient::Channel::Name) != active.end();
 }
 
+// ---- The login
+
+// Call this when the client is logged in: after a login, and if the service has refused a login or a logout
+// because an earlier login still counts. In the second case, the player is still in his old channels.
+void BeginLogin() {
+    session.LeaveChannels();
+    session.State = VoiceChatBridge::LoggedIn;
+    session.InputMute.IsWanted = true;  // every login starts with a muted microphone
+    RepeatDeviceMutes();
+    Try("login", [] {
+        for (const auto& channel : Client()->ActiveChannels()) session.Joined.insert(channel.Name);
+    });
+    ApplyMutes();
+}
+
+// Call this when the player is not logged in any more.
+void EndLogin() {
+    session.LeaveChannels();
+    if (session.IsLoggedIn()) session.State = VoiceChatBridge::Ready;
+    ApplyInputMute();
+}
+
 void HandleEvents(VoiceChatClient& client) {
     if (std::exchange(session.HandlesEvents, true)) return;
-    session.BackgroundHandler = App::BackgroundChanged.Add([](bool) { ApplyDeviceMutes(); });
+    session.BackgroundHandler = App::BackgroundChanged.Add([](bool) { RepeatDeviceMutes(); });
     client.ChannelJoined.Add([](const std::string& name) {
         session.Joining.erase(name);
         session.Joined.insert(name);
+        ApplyInputMute();  // the client may have refused it after the login
         ++session.Changes;
         Log::Info("voicechat app: in channel " + name);
     });
@@ -216,7 +246,7 @@ void HandleEvents(VoiceChatClient& client) {
         }
     });
     client.LoggedOut.Add([] {
-        session.EndLogin();
+        EndLogin();
         ++session.Changes;
     });
     client.Recovering.Add([] {
@@ -225,14 +255,14 @@ void HandleEvents(VoiceChatClient& client) {
     });
     client.Recovered.Add([] {
         Log::Info("voicechat app: connection recovered");
+        RepeatDeviceMutes();
         session.AppliedMutes.clear();  // the client may have forgotten them
         ApplyMutes();
-        ApplyDeviceMutes();  // may have failed while the connection was lost
         ++session.Changes;
     });
     client.RecoveryFailed.Add([] {
         Log::Warning("voicechat app: connection failed to recover");
-        session.LeaveChannels();
+        EndLogin();
         session.State = VoiceChatBridge::Ready;
         ++session.Changes;
     });
@@ -350,21 +380,20 @@ void VoiceChatBridge::Login(const std::string& playerName, const std::string& di
         "login", [&](const VoiceChatDone& done) { Client()->Login(playerName, displayName, done); },
         [] {
             const auto client = Client();
-            session.State = client->IsLoggedIn() ? LoggedIn : Ready;
-            if (session.IsLoggedIn()) {
-                session.InputMute = {.IsWanted = true, .InClient = {}};
-                ApplyDeviceMutes();
+            if (client->IsLoggedIn()) {
+                BeginLogin();
                 Log::Info("voicechat app: logged in as " + client->PlayerId());
             } else {
+                session.State = Ready;
                 Log::Warning("voicechat app: login ended without a session");
             }
             ++session.Changes;
         },
         [] {
-            session.State = Ready;
+            if (session.State == LoggingIn) session.State = Ready;
             // The service refuses a login if an earlier one, which the game logic has given up, was
             // successful.
-            if (Client()->IsLoggedIn()) session.State = LoggedIn;
+            if (session.State == Ready && Client()->IsLoggedIn()) BeginLogin();
         });
 }
 
@@ -373,20 +402,19 @@ void VoiceChatBridge::Logout() {
     if (session.State != LoggedIn && session.State != LoggingIn) return;
     session.State = Ready;
     ++session.Changes;
+    ApplyInputMute();
     const auto logout = [] {
         RunOperation(
             "logout", [](const VoiceChatDone& done) { Client()->Logout(done); },
             [] {
                 Log::Info("voicechat app: logged out");
                 // A login that has ended since the call of Logout may have set the state to LoggedIn.
-                if (!Client()->IsLoggedIn()) session.EndLogin();
+                if (!Client()->IsLoggedIn()) EndLogin();
                 ++session.Changes;
             },
             [] {
                 // The player is still logged in. The game logic must see that, so that it can log out again.
-                if (session.State != Ready || !Client()->IsLoggedIn()) return;
-                session.State = LoggedIn;
-                for (const auto& channel : Client()->ActiveChannels()) session.Joined.insert(channel.Name);
+                if (session.State == Ready && Client()->IsLoggedIn()) BeginLogin();
             });
     };
     RunOperation(

@@ -32,6 +32,8 @@ class VoiceChatBridge {
     // Logs the player in, if the state is Ready. The microphone is muted then, until you call
     // MuteInput(false).
     static void Login(const std::string& playerName, const std::string& displayName);
+    // If the service refuses this, the state becomes LoggedIn again, and the microphone is muted as after a
+    // login.
     static void Logout();
 
     // ---- Channels. JoinGroup and JoinPositional do nothing until State() is LoggedIn, a moment after Login
@@ -58,7 +60,8 @@ class VoiceChatBridge {
     // others are heard again.
     static void SetLocalMutes(std::string_view lines);
 
-    // ---- Devices. MuteInput, MuteOutput, SetVolumes and SetVad do nothing before the login
+    // ---- Devices. MuteInput, MuteOutput, SetVolumes and SetVad do nothing before the login. If the service
+    // refuses a setting, the next call tries again, even with the same value
 
     // While the player is in another app (App::IsInBackground), the microphone and the loudspeaker are always
     // muted. When he returns, these settings apply again.

@@ -56,7 +56,7 @@ class VoiceOutput final : public Platform::Component {
   private:
     using Block = std::vector<float>;
 
-    // ---- For the sound thread
+    // ---- For the sound thread. `now` is VoiceInfo::Now()
 
     // Mixes the next samples of all talkers at VoiceInfo::PlayRate. Talkers who were removed since the last
     // call fade out.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/Errors.h"
 
@@ -144,31 +145,36 @@ bool VoiceTalker::Next(std::int64_t playTicks) {
     return true;
 }
 
+bool VoiceTalker::NextWithoutClick(std::int64_t playTicks) {
+    const bool isHeard = Next(playTicks);
+    const bool wasHeard = std::exchange(_isHeard, isHeard);
+    if (isHeard && !wasHeard) {
+        constexpr std::size_t fadeLength = VoiceInfo::PlayRate / 100;
+        const float first = _pcm.front();
+        for (std::size_t i = 0; i < fadeLength; ++i)
+            _pcm[i] -= first * (1 - static_cast<float>(i) / fadeLength);
+    } else if (wasHeard && !isHeard) {
+        _decoder.Conceal(_pcm);
+        for (std::size_t i = 0; i < _pcm.size(); ++i)
+            _pcm[i] *= 1 - static_cast<float>(i) / VoiceInfo::PlayFrame;
+        _pcmPlayed = 0;
+        return true;
+    }
+    return isHeard;
+}
+
 void VoiceTalker::Mix(std::span<float> mix, std::int64_t ticksAtStart, double ticksPerSample) {
     _volume.BeginBlock(Muted ? 0 : std::max(0.0f, Volume.load()), mix.size());
-    bool plays = true;  // after the first failure of Next, the rest of the block is silent
     for (std::size_t i = 0; i < mix.size(); ++i) {
-        if (plays && _pcmPlayed == _pcm.size()) {
+        if (_pcmPlayed == _pcm.size()) {
             const std::int64_t start = VoiceInfo::Now();
-            plays = Next(ticksAtStart + static_cast<std::int64_t>(static_cast<double>(i) * ticksPerSample));
+            const bool plays = NextWithoutClick(
+                ticksAtStart + static_cast<std::int64_t>(static_cast<double>(i) * ticksPerSample));
             DecodeTicks += VoiceInfo::Now() - start;
-            if (plays != _isHeard) FadeFrom(plays ? -_pcm.front() : _pcm.back());
-            _isHeard = plays;
+            if (!plays) return;  // the rest of the block is silent
         }
-        const float speech = plays ? _pcm[_pcmPlayed++] : 0;
-        mix[i] += _volume.At(i) * (speech + Fade());
-        _fadeLeft = std::max(0, _fadeLeft - 1);
+        mix[i] += _volume.At(i) * _pcm[_pcmPlayed++];
     }
-}
-
-float VoiceTalker::Fade() const {
-    constexpr float step = 1.0f / FadeLength;
-    return _fadeLeft > 0 ? _fadeStart * step * static_cast<float>(_fadeLeft) : 0;
-}
-
-void VoiceTalker::FadeFrom(float difference) {
-    _fadeStart = difference + Fade();
-    _fadeLeft = FadeLength;
 }
 
 }  // namespace Velmora::VoiceCore

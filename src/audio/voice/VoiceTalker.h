@@ -103,15 +103,11 @@ class VoiceTalker {
     std::size_t _pcmPlayed = VoiceInfo::PlayFrame;   // the number of samples in _pcm that were played
     GradualVolume _volume;
 
-    // Speech can begin and end in the middle of a wave, which would be heard as a click. Therefore, the
-    // difference between the samples before and after that moment is added to the next samples. It fades
-    // within 10 ms.
-    void FadeFrom(float difference);
-    float Fade() const;  // what to add to the next sample
-    static constexpr int FadeLength = VoiceInfo::PlayRate / 100;
-    float _fadeStart = 0;
-    int _fadeLeft = 0;      // the number of samples until the end of the fade
-    bool _isHeard = false;  // whether the last sample was speech
+    // Like Next, but changes the frame if speech begins or ends in the middle of a wave, which would be heard
+    // as a click. Speech begins at 0, and approaches its real samples within 10 ms. When it ends, the decoder
+    // continues the wave for another frame, which fades out.
+    bool NextWithoutClick(std::int64_t playTicks);
+    bool _isHeard = false;  // whether Next has returned true when it was last called
 
     // ---- Protected by the mutex
 
