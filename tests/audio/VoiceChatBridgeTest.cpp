@@ -256,6 +256,13 @@ TEST_F(VoiceChatBridgeTest, MutesTheMicrophoneWheneverTheGameShowsItSo) {
               Bridge::Ready, ""},
              {"the connection is lost for good, but the service does not know it yet",
               [&] { _chat.RecoveryFailed(); }, Bridge::Ready, ""},
+             {"as before, and the service has forgotten the mutes",
+              [&] {
+                  Bridge::MuteInput(true);
+                  forget();
+                  _chat.RecoveryFailed();
+              },
+              Bridge::Ready, ""},
              {"the service forgets the mutes while the connection is lost",
               [&] {
                   Bridge::MuteInput(true);

@@ -124,7 +124,8 @@ constexpr auto nothing = [] {};
 
 // ---- The microphone and the loudspeaker
 
-// Mutes a device of the client or makes it audible again. Does nothing if the client has already done so.
+// Mutes a device of the client or makes it audible again. Does nothing if the client has already done so, or
+// is not logged in.
 void ApplyDeviceMute(std::string_view where, DeviceMute& device, bool mutes,
                      void (VoiceChatClient::*mute)(bool)) {
     const bool hasWorked = Try(where, [&] {
@@ -192,7 +193,7 @@ bool IsActive(const std::string& channel) {
 // ---- The login
 
 // Call this when the client is logged in: after a login, and if the service has refused a login or a logout
-// because an earlier login still counts. In the second case, the player is still in his old channels.
+// while an earlier login still counts. In the second case, the player may still be in his old channels.
 void BeginLogin() {
     session.LeaveChannels();
     session.State = VoiceChatBridge::LoggedIn;
@@ -208,7 +209,7 @@ void BeginLogin() {
 void EndLogin() {
     session.LeaveChannels();
     if (session.IsLoggedIn()) session.State = VoiceChatBridge::Ready;
-    ApplyInputMute();
+    RepeatDeviceMutes();  // the party may still hear him, if the service has not noticed it yet
 }
 
 void HandleEvents(VoiceChatClient& client) {
