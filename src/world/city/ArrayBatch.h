@@ -4,6 +4,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -22,7 +23,8 @@ class ArrayBatch {
         bool IsCutOut = false;  // the textures have fully transparent parts, like those of fences
         Platform::Texture::Shape LayerShape;  // size and format that all layers share
         std::vector<std::string> Names;       // texture name of each layer
-        std::vector<ByteBuffer> Slices;       // complete ".kqt" file of each layer
+        // The complete ".kqt" file of each layer. Merged meshes with the same texture share its file.
+        std::vector<std::shared_ptr<const ByteBuffer>> Slices;
         ByteBuffer Vertices, Indices;
         int VertexCount = 0, IndexCount = 0;
         Platform::Bounds Bounds;
