@@ -196,9 +196,7 @@ std::string SamplingOf(const Asset<Texture>& texture) {
 // in several frames, as on real phones.
 struct SlowDrawing final : Drawing {
     using Drawing::Prepare;
-    void Prepare(const Asset<Texture>&) override {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    void Prepare(const Ref<Texture>&) override { std::this_thread::sleep_for(std::chrono::milliseconds(10)); }
 };
 
 class TileTest : public WorldTest {

@@ -164,7 +164,7 @@ Asset<Mesh> ArrayBatch::MakeMesh(Merged& merged) {
 Asset<TextureArray> ArrayBatch::MakeArray(Merged& merged) {
     Texture::Shape shape = merged.LayerShape;
     shape.Layers = static_cast<int>(merged.Slices.size());
-    const auto array = Platform::Make<TextureArray>(shape);
+    const auto array = std::make_shared<TextureArray>(shape);
     array->Name = merged.Names[0] + " +" + std::to_string(merged.Names.size() - 1);
     array->Wrap = WrapMode::Repeat;
     array->Filter = FilterMode::Trilinear;
@@ -179,7 +179,7 @@ Asset<TextureArray> ArrayBatch::MakeArray(Merged& merged) {
     }
     array->UploadAsIs();
     array->DropPixels();
-    return array;
+    return Asset<TextureArray>(array);
 }
 
 }  // namespace Velmora::World

@@ -281,6 +281,7 @@ void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
                 layers.Slices.push_back(std::make_shared<const ByteBuffer>(TextureFile(name).value()));
             return ArrayBatch::MakeArray(layers);
         };
+        array->IsRecreateThreadSafe = true;
         Drawing::Current().Prepare(array);
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(Key), first,
