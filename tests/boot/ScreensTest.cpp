@@ -180,6 +180,15 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     Destroy(canvas->Object()->Parent());
 }
 
+// The pictures exist until the app ends, and a phone has little memory.
+TEST(LoginArtTest, KeepsPicturesOnlyInGraphicsMemory) {
+    const auto picture = LoginArt::Bg();
+    picture->OnPixelsCopied();
+    EXPECT_TRUE(picture->Level(0, 0).empty());
+    picture->Restore();  // as after a loss of the graphics memory
+    EXPECT_FALSE(picture->Level(0, 0).empty());
+}
+
 TEST(GateScreenTest, ReplacesTheLastBoxAndCatchesAllClicks) {
     Screen::SetDisplay({2400, 1080});
     int below = 0, yes = 0, no = 0;  // clicks

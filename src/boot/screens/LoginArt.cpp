@@ -14,8 +14,16 @@ namespace Velmora::UI {
 using namespace Platform;
 
 Asset<Texture2D> LoginArt::Tex(std::string_view name) {
-    const auto texture = Resources::Load<Texture2D>("login/" + std::string(name));
-    if (texture) texture->Wrap = WrapMode::Clamp;
+    const std::string path = "login/" + std::string(name);
+    const auto texture = Resources::Load<Texture2D>(path);
+    if (!texture) return {};
+    texture->Wrap = WrapMode::Clamp;
+    // The texture exists until the app ends, so its pixels should not stay in main memory.
+    texture->DropPixels();
+    texture->Recreate = [path]() -> Asset<Texture2D> {
+        const auto file = Resources::Bytes(path);
+        return file ? Texture2D::FromPackage(path, *file) : nullptr;
+    };
     return texture;
 }
 
