@@ -1,6 +1,7 @@
 #include "boot/screens/LoginArt.h"
 
 #include <map>
+#include <utility>
 
 #include "base/Forever.h"
 #include "base/Log.h"
@@ -62,11 +63,18 @@ Rect LoginArt::CoverUv(const Asset<Texture>& texture) {
 
 namespace {
 
-struct ScreenCover : Component {
+// Adapts the image on the same object when the size of the screen changes.
+class ScreenCover : public Component {
+  public:
     void LateUpdate() override {
+        const PixelSize size = Screen::Size();
+        if (std::exchange(_size, size) == size) return;
         if (const auto image = Object()->Get<Image>())
             image->Shown.Part = LoginArt::CoverUv(image->Shown.Texture);
     }
+
+  private:
+    PixelSize _size = Screen::Size();
 };
 
 }  // namespace
