@@ -68,7 +68,7 @@ template <class F> auto Retry(F call) {
     constexpr std::int64_t timeWithoutWaits = 1000;
     const auto isUnanswered = [](auto result) { return result < 0 && IsTemporary(errno); };
     const auto isStopped = [] { return patience && patience->Stop.stop_requested(); };
-    const bool neverWaits = impatiences > 0 && !patience;
+    const bool neverWaits = Files::Impatience::IsOnThisThread();
     if (isStopped()) {
         errno = ECANCELED;
         return decltype(call()){-1};
@@ -171,6 +171,7 @@ Files::Patience::~Patience() { patience.reset(); }
 
 Files::Impatience::Impatience() { ++impatiences; }
 Files::Impatience::~Impatience() { --impatiences; }
+bool Files::Impatience::IsOnThisThread() { return impatiences > 0 && !patience; }
 
 bool Files::Exists(const std::string& path) {
     const auto status = StatusOf(path);

@@ -84,6 +84,8 @@ class Files {
         ~Impatience();
         Impatience(const Impatience&) = delete;
         Impatience& operator=(const Impatience&) = delete;
+        // Whether the functions of Files never wait on the calling thread.
+        static bool IsOnThisThread();
     };
     // Whether the disk can read at least one file in the folder or below it right now. Empty files do not
     // count. Gives up after `most` files, because a failing disk can take long for each, and if a stop is

@@ -112,7 +112,9 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     const TextureAsset& texture = known.Get(*path, [&path] {
         const auto read = [&path] { return Read(GameData::Bytes(*path)); };
         const TextureAsset made(Fetched().TakeOrMake(*path, read));
-        if (made) made->Recreate = [path = *path] { return Make(GameData::Bytes(path)); };
+        if (!made) return made;
+        made->Recreate = [path = *path] { return TextureAsset(Read(GameData::Bytes(path))); };
+        made->IsRecreateThreadSafe = true;
         return made;
     });
     return texture ? texture : GameData::Png(relPng);

@@ -168,6 +168,10 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     Screen::SetDisplay({2200, 2000});  // the phone is unfolded
     Frame::Run(0);
     EXPECT_EQ(image->Shown.Part, LoginArt::CoverUv(LoginArt::Bg()));
+    const Rect movedByTheGame{0.2f, 0.2f, 0.5f, 0.5f};
+    image->Shown.Part = movedByTheGame;
+    Frame::Run(0);
+    EXPECT_EQ(image->Shown.Part, movedByTheGame);
     LoginArt::PlayVideo();
     EXPECT_TRUE(Testing::RunUntil([&] { return image->Shown.Texture != LoginArt::Bg(); }));
     EXPECT_TRUE(image->Shown.Texture.As<RenderTexture>());
@@ -178,6 +182,15 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     LoginArt::StopVideo();
     EXPECT_EQ(image->Shown.Texture, LoginArt::Bg());
     Destroy(canvas->Object()->Parent());
+}
+
+// The pictures exist until the app ends, and a phone has little memory.
+TEST(LoginArtTest, KeepsPicturesOnlyInGraphicsMemory) {
+    const auto picture = LoginArt::Bg();
+    picture->OnPixelsCopied();
+    EXPECT_TRUE(picture->Level(0, 0).empty());
+    picture->Restore();  // as after a loss of the graphics memory
+    EXPECT_FALSE(picture->Level(0, 0).empty());
 }
 
 TEST(GateScreenTest, ReplacesTheLastBoxAndCatchesAllClicks) {

@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
 #include <clocale>
 #include <cmath>
 #include <cstdlib>
@@ -29,6 +30,7 @@
 #include "tests/support/GraphicsDriver.h"
 #include "tests/support/Recorded.h"
 #include "tests/support/RecordedImage.h"
+#include "tests/support/RunUntil.h"
 
 // These functions replace OpenGL's. They also count how often they are called, or how much memory the last
 // texture needed.
@@ -446,9 +448,10 @@ TEST_F(GlDrawingTest, DrawsEqualPartsOfAllCarsInOneCall) {
     Destroy(root);
 }
 
-// Returns a texture array in which each level of each layer has a colour of its own.
+// Returns a texture array in which each level of each layer has a colour of its own. Any thread may call it.
 Asset<TextureArray> ColouredLayers() {
-    const auto layers = Make<TextureArray>(Texture::Shape{.Width = 2, .Height = 1, .Levels = 2, .Layers = 2});
+    const auto layers =
+        std::make_shared<TextureArray>(Texture::Shape{.Width = 2, .Height = 1, .Levels = 2, .Layers = 2});
     for (const int layer : {0, 1})
         for (const int level : {0, 1}) {
             const auto light = [](int value) { return static_cast<std::uint8_t>(value * 255); };
@@ -457,15 +460,20 @@ Asset<TextureArray> ColouredLayers() {
             texels.insert(texels.end(), texel.begin(), texel.end());
             layers->SetLevel(layer, level, texels);
         }
-    return layers;
+    return Asset<TextureArray>(layers);
 }
 
-TEST_F(GlDrawingTest, ShowsTheRightLayerAndMipLevelOfATextureArray) {
-    const auto material = Make<Material>(
+Asset<Material> MaterialWith(const Asset<TextureArray>& layers) {
+    auto material = Make<Material>(
         Make<Shader>("layers",
                      "array _Layers\nfloat _Layer 0\nfloat _Repeats 1\n"
                      "pixel\nvec4 Pixel() { return texture(_Layers, vec3(_Repeats * Uv0.xy, _Layer)); }"));
-    material->Set("_Layers", Asset<Texture>(ColouredLayers()));
+    material->Set("_Layers", Asset<Texture>(layers));
+    return material;
+}
+
+TEST_F(GlDrawingTest, ShowsTheRightLayerAndMipLevelOfATextureArray) {
+    const auto material = MaterialWith(ColouredLayers());
     AddSquare(material);
     for (const int layer : {0, 1})
         for (const auto& [repeats, skipped, level] : {std::tuple(1, 0, 0), {1, 1, 1}, {screenSize, 0, 1}}) {
@@ -476,6 +484,35 @@ TEST_F(GlDrawingTest, ShowsTheRightLayerAndMipLevelOfATextureArray) {
             Quality::SkippedMipLevels = skipped;
             ExpectNear(DrawAndReadPixel(3, 3), {static_cast<float>(layer), static_cast<float>(level), 1});
         }
+    Quality::SkippedMipLevels = 0;
+}
+
+// The largest mip level needs three quarters of a texture's memory, and cheap phones do not show it.
+TEST_F(GlDrawingTest, HasOnlyTheMipLevelsInMemoryThatTheQualityNeeds) {
+    constexpr int all = 16, withoutLargest = 8;  // bytes of the largest level in graphics memory
+    Quality::SkippedMipLevels = 1;
+    const auto layers = ColouredLayers();
+    layers->DropPixels();
+    std::atomic<bool> canRead = false;
+    layers->Recreate = [&canRead] {
+        if (!canRead.exchange(true)) throw IoException("the disk does not answer");
+        return ColouredLayers();
+    };
+    layers->IsRecreateThreadSafe = true;
+    AddSquare(MaterialWith(layers));
+    const Colour largest{0, 0, 1}, smaller{0, 1, 1};
+    ExpectNear(DrawAndReadPixel(3, 3), smaller);
+    EXPECT_EQ(TextureBytes, withoutLargest);
+    Quality::SkippedMipLevels = 0;
+    ExpectNear(DrawAndReadPixel(3, 3), smaller);  // the frame does not wait for the disk
+    EXPECT_TRUE(Testing::RunUntil([] { return TextureBytes == all; }));
+    ExpectNear(DrawAndReadPixel(3, 3), largest);
+    EXPECT_TRUE(layers->Level(0, 0).empty());
+    EXPECT_EQ(Errors.Take(), std::vector<std::string>{"graphics: the disk does not answer"});
+    Quality::SkippedMipLevels = 1;
+    ExpectNear(DrawAndReadPixel(3, 3), smaller);
+    EXPECT_TRUE(Testing::RunUntil([] { return TextureBytes == withoutLargest; }));
+    ExpectNear(DrawAndReadPixel(3, 3), smaller);
     Quality::SkippedMipLevels = 0;
 }
 
@@ -575,6 +612,9 @@ TEST_F(GlDrawingTest, RestoresTexturesAndMeshesAfterTheGraphicsContextWasLost) {
     const auto other = CopyMaterial("Materials/FxAlpha");
     const auto dropped = makeDropped();
     dropped->Recreate = makeDropped;
+    const auto hidden = makeDropped();
+    hidden->Recreate = makeDropped;
+    Gl->Prepare(hidden);
     material->SetMainTexture(dropped);
     other->SetMainTexture(OneColour({0, 1, 0, 1}));
     AddSquare(material);
@@ -590,6 +630,9 @@ TEST_F(GlDrawingTest, RestoresTexturesAndMeshesAfterTheGraphicsContextWasLost) {
     Drawing::Replace(std::move(drawing));
     ExpectNear(DrawAndReadPixel(3, 3), {1, 0, 0});
     ExpectNear(Gl->ReadPixel(28, 3), {0, 1, 0});
+    EXPECT_TRUE(hidden->Level(0, 0).empty());  // it is in graphics memory again, and only there
+    other->SetMainTexture(hidden);
+    ExpectNear(DrawAndReadPixel(28, 3), {1, 0, 0});
 }
 
 // Phones have little memory, so a city may not be in main memory and in graphics memory at the same time.

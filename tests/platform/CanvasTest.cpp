@@ -384,6 +384,17 @@ TEST_F(CanvasTest, DrawsChangesOfTheSameFrame) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
+TEST_F(CanvasTest, ReleasesTheTextureOfAnImageThatWasDestroyed) {
+    const auto texture = Make<Texture2D>(1, 1);
+    const auto image = TheCanvas->NewChild("image")->Object()->Add<Image>();
+    image->Shown.Texture = texture;
+    image->Edge.emplace();
+    Frame::Run(0.1);
+    Destroy(image->Object());
+    Frame::Run(0.1);
+    EXPECT_TRUE(texture.HasOneOwner());
+}
+
 TEST_F(CanvasTest, DrawsTheRestIfAGraphicFailsOrDestroysItsParents) {
     struct Bomb : Graphic {
         Ref<Thing> Target;

@@ -60,6 +60,10 @@ TEST(ResourcesTest, ReadsThePackageOfAPhone) {
 TEST(ResourcesTest, WaitsForADiskThatCannotReadThePackageForNow) {
     MainThread::Claim();
     Demo::DiskFaults::FailReads(10);
+    {
+        const Files::Impatience impatience;  // as in a frame that restores textures
+        EXPECT_THROW(Resources::Text("loadingstage/loading"), IoException);
+    }
     EXPECT_TRUE(Resources::Text("loadingstage/loading"));
     Demo::DiskFaults::FailReads(0);
 }

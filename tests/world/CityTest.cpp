@@ -72,7 +72,7 @@ class CopiedTextures final : public Drawing {
   public:
     explicit CopiedTextures(std::vector<std::string>& names) : _names(names) {}
     using Drawing::Prepare;
-    void Prepare(const Asset<Texture>& texture) override { _names.push_back(texture->Name); }
+    void Prepare(const Ref<Texture>& texture) override { _names.push_back(texture->Name); }
 
   private:
     std::vector<std::string>& _names;

@@ -196,9 +196,7 @@ std::string SamplingOf(const Asset<Texture>& texture) {
 // in several frames, as on real phones.
 struct SlowDrawing final : Drawing {
     using Drawing::Prepare;
-    void Prepare(const Asset<Texture>&) override {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    void Prepare(const Ref<Texture>&) override { std::this_thread::sleep_for(std::chrono::milliseconds(10)); }
 };
 
 class TileTest : public WorldTest {
@@ -349,12 +347,14 @@ TEST(Breakables, SkipsPartsWithoutTriangles) {
 // Two surfaces with 40,000 vertices each, whose indices have 16 bits. Their textures have two mip levels.
 TEST(ArrayBatch, MergesLargeSurfacesAndAllMipLevels) {
     MainThread::Claim();
-    const auto textureFile = [](const std::string& name) {
+    std::vector<const std::uint8_t*> files;  // where they are in memory
+    const auto textureFile = [&files](const std::string& name) {
         StreamWriter file;
         file('K', 'Q', 'T', '1', std::uint16_t{8}, std::uint16_t{8}, 48, std::uint8_t{2});
         for (int block = 0; block < 5; ++block)
             file.Bytes.insert(file.Bytes.end(), 16, static_cast<std::uint8_t>(name[0] + block));
-        return std::optional(file.Bytes);
+        files.push_back(file.Bytes.data());
+        return std::optional(std::move(file.Bytes));
     };
     constexpr int vertices = 40'000;
     ZvtTile tile;
@@ -369,6 +369,8 @@ TEST(ArrayBatch, MergesLargeSurfacesAndAllMipLevels) {
     tile.Data = data.Bytes;
     auto plan = ArrayBatch::Make(tile, textureFile, {});
     ASSERT_EQ(plan.Groups.size(), 1u);
+    for (const std::size_t layer : {0, 1})  // a phone has no memory for copies of them
+        EXPECT_EQ(plan.Groups[0].Slices[layer]->data(), files[layer]);
     EXPECT_EQ(ArrayBatch::MakeMesh(plan.Groups[0])->Triangles(),
               (std::vector<std::uint32_t>{0, 1, 39'999, 40'000, 40'001, 79'999}));
     const auto array = ArrayBatch::MakeArray(plan.Groups[0]);

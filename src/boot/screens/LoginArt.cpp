@@ -1,6 +1,7 @@
 #include "boot/screens/LoginArt.h"
 
 #include <map>
+#include <utility>
 
 #include "base/Forever.h"
 #include "base/Log.h"
@@ -14,8 +15,16 @@ namespace Velmora::UI {
 using namespace Platform;
 
 Asset<Texture2D> LoginArt::Tex(std::string_view name) {
-    const auto texture = Resources::Load<Texture2D>("login/" + std::string(name));
-    if (texture) texture->Wrap = WrapMode::Clamp;
+    const std::string path = "login/" + std::string(name);
+    const auto texture = Resources::Load<Texture2D>(path);
+    if (!texture) return {};
+    texture->Wrap = WrapMode::Clamp;
+    // The texture exists until the app ends, so its pixels should not stay in main memory.
+    texture->DropPixels();
+    texture->Recreate = [path]() -> Asset<Texture2D> {
+        const auto file = Resources::Bytes(path);
+        return file ? Texture2D::FromPackage(path, *file) : nullptr;
+    };
     return texture;
 }
 
@@ -54,11 +63,18 @@ Rect LoginArt::CoverUv(const Asset<Texture>& texture) {
 
 namespace {
 
-struct ScreenCover : Component {
+// Adapts the image on the same object when the size of the screen changes.
+class ScreenCover : public Component {
+  public:
     void LateUpdate() override {
+        const PixelSize size = Screen::Size();
+        if (std::exchange(_size, size) == size) return;
         if (const auto image = Object()->Get<Image>())
             image->Shown.Part = LoginArt::CoverUv(image->Shown.Texture);
     }
+
+  private:
+    PixelSize _size = Screen::Size();
 };
 
 }  // namespace

@@ -15,7 +15,7 @@ class LoginArt {
     static constexpr Platform::Colour Night = Rgba(5, 7, 10);   // almost black, for backgrounds
     static constexpr Platform::Colour Pri = Rgba(200, 16, 46);  // the primary colour, a red
 
-    // Returns the packaged texture "login/" + name, or null if there is none.
+    // Returns the packaged texture "login/" + name, or null if there is none. Its pixels cannot be read.
     static Platform::Asset<Platform::Texture2D> Tex(std::string_view name);
     static Platform::Asset<Platform::Texture2D> Bg() { return Tex("bg"); }
     static Platform::Asset<Platform::Texture2D> BgBlur() { return Tex("bg_blur"); }

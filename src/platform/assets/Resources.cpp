@@ -21,13 +21,13 @@ int waitsLeft = 30;  // for ReadPatiently
 
 // Calls a function that reads the package. If the disk cannot read it for now, waits and tries again, because
 // the app cannot start without some of its files. Gives up after three seconds of waiting in all, so that a
-// lasting fault of the disk does not delay every frame.
+// lasting fault of the disk does not delay every frame, and immediately on a thread with a Files::Impatience.
 template <class F> auto ReadPatiently(F read) {
     while (true) {
         try {
             return read();
         } catch (const IoException&) {
-            if (waitsLeft == 0) throw;
+            if (waitsLeft == 0 || Files::Impatience::IsOnThisThread()) throw;
         }
         --waitsLeft;
         std::this_thread::sleep_for(std::chrono::milliseconds(100));

@@ -152,8 +152,11 @@ void Texture::OnPixelsCopied() {
 }
 
 void Texture::Restore() {
-    if (_isReadable || !_bytes.empty() || !Recreate) return;
-    const Asset<Texture> copy = Recreate();
+    if (!_isReadable && _bytes.empty() && Recreate) RestoreFrom(Recreate());
+}
+
+void Texture::RestoreFrom(const Asset<Texture>& copy) {
+    if (_isReadable || !_bytes.empty()) return;  // there are new pixels
     if (!copy || copy->_bytes.empty())
         throw InvalidDataException("the pixels of " + Name + " could not be restored");
     _shape = copy->_shape;

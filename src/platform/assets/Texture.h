@@ -70,9 +70,14 @@ class Texture : public AssetThing {
     // Makes the same texture again. Set this on textures whose pixels are dropped: a phone may take away the
     // graphics memory while another app is in front. If this throws an IoException, it is called again later.
     std::function<Asset<Texture>()> Recreate;
+    // Whether any thread may call Recreate. If so, the renderer does not copy the mip levels that are not
+    // shown (Quality::SkippedMipLevels), because it can load them later without delaying a frame.
+    bool IsRecreateThreadSafe = false;
     // Brings dropped pixels back with Recreate, if it is set. Called when there is a new renderer
     // (Drawing::Replace).
     void Restore();
+    // Brings dropped pixels back from a texture that Recreate has returned.
+    void RestoreFrom(const Asset<Texture>& copy);
 
     // ---- For the renderer
 

@@ -15,6 +15,7 @@ void UiMesh::Clear() {
     _vertices.clear();
     _indices.clear();
     _draws.clear();
+    _next = {};  // it holds a texture and a material
 }
 
 void UiMesh::SetTexture(const Asset<Texture>& texture) {

@@ -70,14 +70,16 @@ void RestoreFor(std::int64_t milliseconds) {
 void Drawing::Replace(std::unique_ptr<Drawing> drawing) {
     Set(std::move(drawing));
     lost = {.LostAt = Clock::Milliseconds()};
-    const auto add = [](const auto& assets) {
-        for (const auto& asset : assets)
-            lost.Restorers.push_back([asset] {
-                if (asset) asset->Restore();
-            });
-    };
-    add(Thing::Existing<Texture>());
-    add(Thing::Existing<Mesh>());
+    for (const Ref<Texture>& texture : Thing::Existing<Texture>())
+        lost.Restorers.push_back([texture] {
+            if (!texture || !texture->Recreate) return;
+            texture->Restore();
+            Current().Prepare(texture);  // or it would stay in main memory until it is shown
+        });
+    for (const Ref<Mesh>& mesh : Thing::Existing<Mesh>())
+        lost.Restorers.push_back([mesh] {
+            if (mesh) mesh->Restore();
+        });
     RestoreFor(3000);  // Android reports an app whose main thread is busy for 5 seconds
 }
 
@@ -100,7 +102,7 @@ void Drawing::PrepareNext() {
 }
 
 void Drawing::Prepare(const Asset<Material>&) {}
-void Drawing::Prepare(const Asset<Texture>&) {}
+void Drawing::Prepare(const Ref<Texture>&) {}
 void Drawing::Copy(const Asset<RenderTexture>&, const Asset<RenderTexture>&, const Asset<Material>&, int) {}
 Drawing::Target Drawing::CurrentTarget() { return {.Size = Screen::Size()}; }
 Colour Drawing::ReadPixel(int, int) { return Colour::Clear(); }

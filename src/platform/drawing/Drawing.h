@@ -87,7 +87,7 @@ class Drawing {
     void PrepareNext();
     virtual void Prepare(const Asset<Material>& material);  // compiles the shader of this material
     // Copies a texture to graphics memory. Otherwise this would delay the first frame that shows it.
-    virtual void Prepare(const Asset<Texture>& texture);
+    virtual void Prepare(const Ref<Texture>& texture);
 
     // ---- For drawing a frame
 

@@ -23,14 +23,14 @@ constexpr std::size_t vertexSize = 32;
 constexpr std::size_t layerOffset = 20;  // the layer follows the position and the first texture coordinates
 
 struct KqtFile {
-    std::optional<ByteBuffer> Content;
+    std::shared_ptr<const ByteBuffer> Content;
     std::optional<Texture::Shape> Shape;  // no value if the file is missing or damaged
 };
 
 // Adds a surface to a merged mesh, whose buffers are already large enough. `vertexCount` and `indexCount` say
 // how much of them is filled.
 void Append(ArrayBatch::Merged& merged, const ZvtTile& tile, const ZvtTile::Group& group,
-            const ByteBuffer& textureFile, int& vertexCount, int& indexCount) {
+            const std::shared_ptr<const ByteBuffer>& textureFile, int& vertexCount, int& indexCount) {
     auto layer = std::ranges::find(merged.Names, group.Texture);
     if (layer == merged.Names.end()) {
         merged.Names.push_back(group.Texture);
@@ -95,8 +95,10 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textur
         KqtFile& file = entry->second;
         if (!isNew) return file;
         try {
-            file.Content = textureFile(texture);
-            if (file.Content) file.Shape = Kqt::ReadHeader(*file.Content);
+            auto content = textureFile(texture);
+            if (!content) return file;
+            file.Content = std::make_shared<const ByteBuffer>(std::move(*content));
+            file.Shape = Kqt::ReadHeader(*file.Content);
         } catch (const std::exception&) {
             // Surfaces whose texture cannot be read are not merged.
         }
@@ -139,7 +141,7 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textur
         int vertexCount = 0, indexCount = 0;
         for (const std::size_t i : members) {
             const ZvtTile::Group& group = tile.Groups[i];
-            Append(merged, tile, group, *fileOf(group.Texture).Content, vertexCount, indexCount);
+            Append(merged, tile, group, fileOf(group.Texture).Content, vertexCount, indexCount);
             plan.MergedGroups.insert(i);
         }
     }
@@ -162,14 +164,14 @@ Asset<Mesh> ArrayBatch::MakeMesh(Merged& merged) {
 Asset<TextureArray> ArrayBatch::MakeArray(Merged& merged) {
     Texture::Shape shape = merged.LayerShape;
     shape.Layers = static_cast<int>(merged.Slices.size());
-    const auto array = Platform::Make<TextureArray>(shape);
+    const auto array = std::make_shared<TextureArray>(shape);
     array->Name = merged.Names[0] + " +" + std::to_string(merged.Names.size() - 1);
     array->Wrap = WrapMode::Repeat;
     array->Filter = FilterMode::Trilinear;
     array->Anisotropy = 4;
     const auto slices = std::exchange(merged.Slices, {});
     for (int layer = 0; layer < shape.Layers; ++layer) {
-        auto levels = std::span(slices[static_cast<std::size_t>(layer)]).subspan(Kqt::HeaderSize);
+        auto levels = std::span(*slices[static_cast<std::size_t>(layer)]).subspan(Kqt::HeaderSize);
         for (int level = 0; level < shape.Levels; ++level) {
             array->SetLevel(layer, level, levels);
             levels = levels.subspan(shape.BytesOfLevel(level));
@@ -177,7 +179,7 @@ Asset<TextureArray> ArrayBatch::MakeArray(Merged& merged) {
     }
     array->UploadAsIs();
     array->DropPixels();
-    return array;
+    return Asset<TextureArray>(array);
 }
 
 }  // namespace Velmora::World

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <set>
 #include <string>
 #include <vector>
@@ -22,7 +23,8 @@ class ArrayBatch {
         bool IsCutOut = false;  // the textures have fully transparent parts, like those of fences
         Platform::Texture::Shape LayerShape;  // size and format that all layers share
         std::vector<std::string> Names;       // texture name of each layer
-        std::vector<ByteBuffer> Slices;       // complete ".kqt" file of each layer
+        // The complete ".kqt" file of each layer. Merged meshes with the same texture share its file.
+        std::vector<std::shared_ptr<const ByteBuffer>> Slices;
         ByteBuffer Vertices, Indices;
         int VertexCount = 0, IndexCount = 0;
         Platform::Bounds Bounds;
@@ -48,8 +50,8 @@ class ArrayBatch {
 
     // Creates the mesh, on the main thread. Call it only once, because it moves the vertices out of `merged`.
     static Platform::Asset<Platform::Mesh> MakeMesh(Merged& merged);
-    // Creates the texture array, on the main thread. Call it only once, because it moves the images out of
-    // `merged`.
+    // Creates the texture array. Call it only once, because it moves the images out of `merged`. Any thread
+    // may call it.
     static Platform::Asset<Platform::TextureArray> MakeArray(Merged& merged);
 };
 

@@ -277,9 +277,11 @@ void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
         // If the graphics memory is lost, the array is made again from its files.
         array->Recreate = [shape = merged.LayerShape, names = merged.Names] {
             ArrayBatch::Merged layers{.LayerShape = shape, .Names = names};
-            for (const std::string& name : names) layers.Slices.push_back(TextureFile(name).value());
+            for (const std::string& name : names)
+                layers.Slices.push_back(std::make_shared<const ByteBuffer>(TextureFile(name).value()));
             return ArrayBatch::MakeArray(layers);
         };
+        array->IsRecreateThreadSafe = true;
         Drawing::Current().Prepare(array);
     } catch (const std::exception& error) {
         Log::Warning(fmt::format("city: tile {} joined group {}: {} - the array way off", Text(Key), first,

@@ -140,6 +140,7 @@ void TileMaterials::FinishLoading(Load load) {
         if (image) {
             image->Name = load.Name;
             image->Recreate = [name = load.Name] { return Asset<Texture2D>(Read(name)); };
+            image->IsRecreateThreadSafe = true;
             Drawing::Current().Prepare(image);
         }
     } catch (const std::exception& error) {

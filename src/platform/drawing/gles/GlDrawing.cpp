@@ -434,6 +434,7 @@ void GlDrawing::EndFrame() {
         }
     }
     _textures.FreeUnused();
+    _textures.FinishLoads();
     _meshes.FreeUnused();
     _targets.FreeUnused();
     _targets.DrawTo({});

@@ -27,7 +27,7 @@ class GlDrawing : public Drawing {
     Colour ReadPixel(int x, int y) override;
 
     void Prepare(const Asset<Material>& material) override;
-    void Prepare(const Asset<Texture>& texture) override { _textures.Prepare(*texture); }
+    void Prepare(const Ref<Texture>& texture) override { _textures.Prepare(*texture); }
 
     void Begin(const Camera& camera, const Asset<RenderTexture>& target,
                std::span<const MeshDraw> shadowCasters) override;

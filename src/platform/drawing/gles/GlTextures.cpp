@@ -1,9 +1,15 @@
 #include "platform/drawing/gles/GlTextures.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "base/Clock.h"
+#include "base/Files.h"
+#include "base/Futures.h"
+#include "base/WorkerPool.h"
 #include "platform/device/Device.h"
 #include "platform/drawing/Quality.h"
+#include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
 
@@ -32,28 +38,41 @@ GLenum KindOf(const Texture& texture) {
     return dynamic_cast<const TextureArray*>(&texture) ? GL_TEXTURE_2D_ARRAY : GL_TEXTURE_2D;
 }
 
-// Copies one mip level of one layer to the texture that is bound. If `bytes` is nullptr, this only allocates
-// the graphics memory.
-void UploadLevel(GLenum kind, const Texture& texture, int layer, int level, const void* bytes) {
+// How many of the texture's largest mip levels are not shown.
+int SkippedLevelsOf(const Texture& texture) {
+    return std::clamp(Quality::SkippedMipLevels, 0, texture.GetShape().Levels - 1);
+}
+
+// How many of the texture's largest mip levels do not have to be in graphics memory: those that are not
+// shown, if they can be loaded later.
+int UnneededLevelsOf(const Texture& texture) {
+    const bool canLoadThem = !texture.IsReadable() && texture.IsRecreateThreadSafe && texture.Recreate;
+    return canLoadThem ? SkippedLevelsOf(texture) : 0;
+}
+
+// Copies one mip level of one layer to the texture that is bound, where its number is `target`. If the pixels
+// are not in main memory, this only allocates the graphics memory.
+void UploadLevel(GLenum kind, const Texture& texture, int layer, int level, GLint target) {
     const Texture::Shape& shape = texture.GetShape();
     const auto [internal, pixels, type] = FormatOf(shape.Format);
     const GLsizei w = std::max(1, shape.Width >> level);
     const GLsizei h = std::max(1, shape.Height >> level);
     const auto size = static_cast<GLsizei>(shape.BytesOfLevel(level));
+    const void* bytes = texture.Level(layer, level).data();
     if (kind == GL_TEXTURE_2D_ARRAY) {
         if (!bytes) return;  // glTexStorage3D has allocated the memory already
         if (pixels)
-            glTexSubImage3D(kind, level, 0, 0, layer, w, h, 1, pixels, type, bytes);
+            glTexSubImage3D(kind, target, 0, 0, layer, w, h, 1, pixels, type, bytes);
         else
-            glCompressedTexSubImage3D(kind, level, 0, 0, layer, w, h, 1, internal, size, bytes);
+            glCompressedTexSubImage3D(kind, target, 0, 0, layer, w, h, 1, internal, size, bytes);
         return;
     }
     const GLenum face =
         kind == GL_TEXTURE_2D ? kind : GL_TEXTURE_CUBE_MAP_POSITIVE_X + static_cast<GLenum>(layer);
     if (pixels)
-        glTexImage2D(face, level, static_cast<GLint>(internal), w, h, 0, pixels, type, bytes);
+        glTexImage2D(face, target, static_cast<GLint>(internal), w, h, 0, pixels, type, bytes);
     else
-        glCompressedTexImage2D(face, level, internal, w, h, 0, size, bytes);
+        glCompressedTexImage2D(face, target, internal, w, h, 0, size, bytes);
 }
 
 void UploadRows(GLuint name, const Texture& texture, int first, int count) {
@@ -106,17 +125,22 @@ GlTextures::Entry& GlTextures::Upload(Texture& texture) {
     } else {
         // Create a new texture instead of changing the old one, because its size may be another.
         Delete(entry);
-        entry = {
-            .Kind = KindOf(texture), .Original = &texture, .Shape = shape, .Uploads = texture.UploadCount()};
+        entry = {.Kind = KindOf(texture),
+                 .Original = &texture,
+                 .Shape = shape,
+                 .Uploads = texture.UploadCount(),
+                 .MissingLevels = UnneededLevelsOf(texture)};
+        const int largest = entry.MissingLevels;
         glGenTextures(1, &entry.Name);
         glBindTexture(entry.Kind, entry.Name);
         if (entry.Kind == GL_TEXTURE_2D_ARRAY)
-            glTexStorage3D(entry.Kind, shape.Levels, FormatOf(shape.Format).Internal, shape.Width,
-                           shape.Height, shape.Layers);
+            glTexStorage3D(entry.Kind, shape.Levels - largest, FormatOf(shape.Format).Internal,
+                           std::max(1, shape.Width >> largest), std::max(1, shape.Height >> largest),
+                           shape.Layers);
         for (int layer = 0; layer < shape.Layers; ++layer)
-            for (int level = 0; level < shape.Levels; ++level)
-                UploadLevel(entry.Kind, texture, layer, level, texture.Level(layer, level).data());
-        glTexParameteri(entry.Kind, GL_TEXTURE_MAX_LEVEL, shape.Levels - 1);
+            for (int level = largest; level < shape.Levels; ++level)
+                UploadLevel(entry.Kind, texture, layer, level, level - largest);
+        glTexParameteri(entry.Kind, GL_TEXTURE_MAX_LEVEL, shape.Levels - largest - 1);
     }
     texture.OnPixelsCopied();
     return entry;
@@ -128,7 +152,7 @@ void GlTextures::Delete(const Entry& entry) {
     std::ranges::replace(_bound, entry.Name, 0u);
 }
 
-GlTextures::Settings GlTextures::SettingsOf(const Texture& texture) {
+GlTextures::Settings GlTextures::SettingsOf(const Texture& texture, const Entry& entry) {
     int anisotropy = texture.Anisotropy;
     // Textures with a single mip level, such as images of the whole screen, would only get blurred.
     if (Quality::Filtering == Quality::Anisotropy::Forced && texture.GetShape().Levels > 1)
@@ -136,7 +160,7 @@ GlTextures::Settings GlTextures::SettingsOf(const Texture& texture) {
     return {.Wrap = texture.Wrap,
             .Filter = texture.Filter,
             .Anisotropy = std::clamp(anisotropy, 1, Device::MaxAnisotropy),
-            .SkippedLevels = std::clamp(Quality::SkippedMipLevels, 0, texture.GetShape().Levels - 1)};
+            .SkippedLevels = std::max(0, SkippedLevelsOf(texture) - entry.MissingLevels)};
 }
 
 void GlTextures::ApplySettings(const Settings& settings, GLenum kind, int levels) {
@@ -163,7 +187,8 @@ void GlTextures::Bind(int unit, GLenum kind, const Asset<Texture>& texture) {
                         : kind == GL_TEXTURE_2D       ? _white
                         : kind == GL_TEXTURE_2D_ARRAY ? _whiteLayer
                                                       : _blackCube;
-    const Settings settings = entry ? SettingsOf(*texture) : Settings{};
+    if (entry && entry->MissingLevels != UnneededLevelsOf(*texture)) StartLoad(texture, *entry);
+    const Settings settings = entry ? SettingsOf(*texture, *entry) : Settings{};
     const bool isChanged = entry && entry->Applied != settings;
     GLuint& bound = _bound.at(static_cast<std::size_t>(unit));
     if (bound == name && !isChanged) return;
@@ -173,6 +198,35 @@ void GlTextures::Bind(int unit, GLenum kind, const Asset<Texture>& texture) {
     if (!isChanged) return;
     entry->Applied = settings;
     ApplySettings(settings, kind, entry->Shape.Levels);
+}
+
+void GlTextures::StartLoad(const Asset<Texture>& texture, const Entry& entry) {
+    constexpr std::size_t most = 2;  // because each of them needs main memory
+    const auto loadsIt = [&texture](const Load& load) { return load.Original.Id() == texture.Id(); };
+    if (_loads.size() >= most || Clock::Milliseconds() < entry.NextLoadAt ||
+        std::ranges::any_of(_loads, loadsIt))
+        return;
+    _loads.push_back({texture, WorkerPool::Shared().Run([recreate = texture->Recreate] {
+                          const Files::Impatience impatience;  // because there will be another attempt
+                          return recreate();
+                      })});
+}
+
+void GlTextures::FinishLoads() {
+    constexpr std::int64_t longest = 4;  // milliseconds
+    constexpr std::int64_t pause = 500;  // before the next attempt, if this one fails
+    const std::int64_t start = Clock::Milliseconds();
+    for (std::size_t i = _loads.size(); i-- > 0 && Clock::Milliseconds() < start + longest;) {
+        if (!IsReady(_loads[i].Copy)) continue;
+        Load load = std::move(_loads[i]);
+        _loads.erase(_loads.begin() + static_cast<std::ptrdiff_t>(i));
+        if (!load.Original) continue;
+        _entries[load.Original.Id()].NextLoadAt = start + pause;
+        Scene::CallAndLogErrors("graphics", [&] {
+            load.Original->RestoreFrom(load.Copy.get());
+            Upload(*load.Original);
+        });
+    }
 }
 
 void GlTextures::FreeUnused() {

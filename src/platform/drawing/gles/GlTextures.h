@@ -2,7 +2,9 @@
 #pragma once
 
 #include <array>
+#include <future>
 #include <unordered_map>
+#include <vector>
 
 #include "platform/assets/Texture.h"
 #include "platform/drawing/gles/OpenGl.h"
@@ -24,13 +26,17 @@ class GlTextures {
     GLuint NameOf(RenderTexture& target) { return Upload(target).Name; }
     // Frees the copies of textures that were destroyed.
     void FreeUnused();
+    // When Quality::SkippedMipLevels changes, workers load the textures that are bound again, because their
+    // copies have too few or too many mip levels. This function replaces the copies. Call it in each frame.
+    void FinishLoads();
 
   private:
     static constexpr GLenum UploadUnit = 14;  // a texture unit that no program reads
     struct Settings {
         WrapMode Wrap{};
         FilterMode Filter{};
-        int Anisotropy = 0, SkippedLevels = 0;
+        int Anisotropy = 0;
+        int SkippedLevels = 0;  // how many of the largest mip levels in graphics memory are not shown
         bool operator==(const Settings&) const = default;
     };
     struct Entry {
@@ -38,18 +44,29 @@ class GlTextures {
         GLenum Kind = 0;
         Ref<Texture> Original;
         Texture::Shape Shape;
-        int Uploads = -1;  // Texture::UploadCount() at the time of the copy
+        int Uploads = -1;       // Texture::UploadCount() at the time of the copy
+        int MissingLevels = 0;  // how many of the largest mip levels were not copied
         Settings Applied;
+        std::int64_t NextLoadAt = 0;  // the earliest time for StartLoad, in Clock::Milliseconds()
+    };
+    // A texture that a worker is loading again.
+    struct Load {
+        Ref<Texture> Original;
+        std::future<Asset<Texture>> Copy;
     };
     // Copies the texture to graphics memory if it is new or has changed.
     Entry& Upload(Texture& texture);
     void Delete(const Entry& entry);
-    static Settings SettingsOf(const Texture& texture);
+    // Lets a worker load the texture again, unless too many others are being loaded, or the last attempt has
+    // just failed. Bind repeats the call in each frame until the texture has the right mip levels.
+    void StartLoad(const Asset<Texture>& texture, const Entry& entry);
+    static Settings SettingsOf(const Texture& texture, const Entry& entry);
     // Applies the settings to the texture that is bound.
     static void ApplySettings(const Settings& settings, GLenum kind, int levels);
 
     std::array<GLuint, UploadUnit> _bound{};            // the texture that is bound to each unit
     std::unordered_map<std::uint64_t, Entry> _entries;  // by the id of the texture
+    std::vector<Load> _loads;
     // The textures that are shown in place of missing ones.
     GLuint _white = 0, _whiteLayer = 0, _blackCube = 0;
 };
