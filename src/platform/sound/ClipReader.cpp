@@ -1,0 +1,66 @@
+#include "platform/sound/ClipReader.h"
+
+#include <algorithm>
+#include <span>
+
+#include "platform/sound/Sound.h"
+
+namespace Velmora::Platform {
+
+ClipReader::ClipReader(std::shared_ptr<const SoundData> data) {
+    Append(OpenClip(std::move(data)));
+    BeginClip(0);
+}
+
+void ClipReader::Append(OpenClip clip) {
+    _samples.resize(std::max(_samples.size(), BlockLength * static_cast<std::size_t>(clip.Data->Channels)));
+    _clips.push_back(std::move(clip));
+    _isAtEnd = false;
+}
+
+void ClipReader::StartAt(std::int64_t frame) {
+    _frame = frame;
+    _clips[0].Stream->Seek(frame);
+}
+
+std::vector<std::shared_ptr<const SoundData>> ClipReader::Rest() const {
+    std::vector<std::shared_ptr<const SoundData>> rest;
+    for (std::size_t i = _current; i < _clips.size(); ++i) rest.push_back(_clips[i].Data);
+    return rest;
+}
+
+void ClipReader::BeginClip(std::size_t index) {
+    _current = index;
+    _frame = 0;
+    _step = static_cast<double>(Data().Rate) / Sound::Output.Rate;
+}
+
+// Reads the next block. At the end of a clip, goes to the next one. The last one is repeated if Loops is
+// true. The block is empty if there is nothing more, or if the disk has not delivered it yet.
+void ClipReader::Read() {
+    const auto read = [this] {
+        const auto channels = static_cast<std::size_t>(Data().Channels);
+        const auto length = _clips[_current].Stream->Read(std::span(_samples).first(BlockLength * channels));
+        for (std::size_t i = 0; i < length.value_or(0); ++i) {
+            const std::int16_t* frame = &_samples[i * channels];
+            _block[i] = {static_cast<float>(frame[0]) / 32768,
+                         static_cast<float>(frame[channels > 1]) / 32768};
+        }
+        return length;
+    };
+    auto length = read();
+    while (length == 0u && _current + 1 < _clips.size()) {
+        BeginClip(_current + 1);
+        length = read();
+    }
+    if (length == 0u && Loops) {
+        _clips[_current].Stream->Seek(0);
+        _frame = 0;
+        length = read();
+    }
+    _isAtEnd = length == 0u;
+    _blockPosition = 0;
+    _blockLength = length.value_or(0);
+}
+
+}  // namespace Velmora::Platform
