@@ -383,6 +383,44 @@ TEST_F(SoundTest, ContinuesASongAsIfNothingHadHappened) {
     Sound::Output = {};
 }
 
+TEST_F(SoundTest, PlaysEachSongOnceAndGivesItBack) {
+    static std::atomic<int> streams = 0;
+    struct Song final : SoundData {
+        // Like a song from the disk, it continues with its start after the end.
+        struct Stream final : SoundStream {
+            explicit Stream(std::int16_t level) : Level(level) { ++streams; }
+            ~Stream() override { --streams; }
+            std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
+                std::ranges::fill(samples, Level);
+                return std::exchange(IsOver, !IsOver) ? 0 : 480;
+            }
+            void Seek(std::int64_t) override {}
+            const std::int16_t Level;
+            bool IsOver = false;
+        };
+        explicit Song(std::int16_t level) : Level(level) {}
+        std::unique_ptr<SoundStream> Open() const override { return std::make_unique<Stream>(Level); }
+        const std::int16_t Level;
+    };
+    const auto source = Object()->Add<SoundSource>();
+    const auto playNext = [&](std::int16_t level, std::size_t frames) {
+        source->Clip = Make<SoundClip>("song", std::make_shared<Song>(level));
+        source->PlayNext();
+        std::vector<float> heard(2 * frames);
+        Sound::Render(heard);
+        return heard.back();
+    };
+    playNext(16384, 650);  // the song is over and fades out
+    EXPECT_TRUE(source->IsPlaying());
+    EXPECT_EQ(playNext(-16384, 480), -0.5f) << "The song before is played again.";
+    for (int song = 0; song < 3; ++song) playNext(0, 480);
+    Frame::Run(0.01);
+    const auto start = std::chrono::steady_clock::now();
+    while (streams > 1 && std::chrono::steady_clock::now() - start < std::chrono::seconds(10))
+        std::this_thread::yield();  // a worker thread destroys them
+    EXPECT_EQ(streams, 1) << "Songs that are over are still open.";
+}
+
 // The destructor of the decoder may have to wait for the disk, so it must not run on the main thread.
 TEST_F(SoundTest, FadesOutWhileAWorkerThreadDestroysTheDecoder) {
     struct Steady final : SoundData {

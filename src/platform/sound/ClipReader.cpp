@@ -1,21 +1,30 @@
 #include "platform/sound/ClipReader.h"
 
 #include <algorithm>
+#include <iterator>
 #include <span>
+#include <utility>
 
 #include "platform/sound/Sound.h"
 
 namespace Velmora::Platform {
 
-ClipReader::ClipReader(std::shared_ptr<const SoundData> data) {
-    Append(OpenClip(std::move(data)));
-    BeginClip(0);
-}
+ClipReader::ClipReader(std::shared_ptr<const SoundData> data) { Append(OpenClip(std::move(data))); }
 
 void ClipReader::Append(OpenClip clip) {
     _samples.resize(std::max(_samples.size(), BlockLength * static_cast<std::size_t>(clip.Data->Channels)));
     _clips.push_back(std::move(clip));
-    _isAtEnd = false;
+    // Do not read the clip before it again, because a song from the disk continues with its start after the
+    // end.
+    if (std::exchange(_isAtEnd, false)) BeginClip(_clips.size() - 1);
+}
+
+std::vector<ClipReader::OpenClip> ClipReader::TakePlayedClips() {
+    const auto current = _clips.begin() + static_cast<std::ptrdiff_t>(_current);
+    std::vector<OpenClip> played(std::move_iterator(_clips.begin()), std::move_iterator(current));
+    _clips.erase(_clips.begin(), current);
+    _current = 0;
+    return played;
 }
 
 void ClipReader::StartAt(std::int64_t frame) {

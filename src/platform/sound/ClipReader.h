@@ -14,7 +14,7 @@ namespace Velmora::Platform {
 
 using StereoFrame = std::array<float, 2>;  // a sample for the left channel and one for the right channel
 
-// Only one thread at a time may use a reader, but any thread may change Loops.
+// Only one thread at a time may use a reader. Any thread may change Loops and call HasPlayedClips.
 class ClipReader {
   public:
     struct OpenClip {
@@ -31,6 +31,9 @@ class ClipReader {
 
     // Adds a clip that begins right after the last sample of the others.
     void Append(OpenClip clip);
+    // Removes the clips that are over, and returns them. Their destructors may have to wait for the disk.
+    std::vector<OpenClip> TakePlayedClips();
+    bool HasPlayedClips() const { return _current > 0; }
     // Makes a new reader start at this sample frame of its clip.
     void StartAt(std::int64_t frame);
 
@@ -62,13 +65,13 @@ class ClipReader {
     static constexpr std::size_t BlockLength = 512;  // in sample frames
 
     std::vector<OpenClip> _clips;
-    std::size_t _current = 0;
+    std::atomic<std::size_t> _current = 0;
     std::int64_t _frame = 0;
     double _step = 1;
     std::vector<std::int16_t> _samples;                // memory for a block, as the clip contains it
     std::array<StereoFrame, BlockLength> _block;       // the sample frames that were read last
     std::size_t _blockPosition = 0, _blockLength = 0;  // in sample frames
-    bool _isAtEnd = false;
+    bool _isAtEnd = true;                              // whether no clip is left to read
 };
 
 }  // namespace Velmora::Platform

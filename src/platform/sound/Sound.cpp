@@ -222,9 +222,16 @@ struct SoundSource::Mixer {
         }
         if (!old) return;
         old->OwnFilter = nullptr;  // the filter's captures may have to be destroyed on the main thread
-        // Destroys the voice on a worker thread, because the destructor of its decoder may have to wait for
-        // the disk.
-        WorkerPool::Shared().Run([gone = std::move(old)]() mutable { gone.reset(); });
+        DestroyOnWorker(std::move(old));
+    }
+    void DestroyPlayedClips(Voice& voice) {
+        if (!voice.Clips.HasPlayedClips()) return;
+        std::vector<ClipReader::OpenClip> played;
+        {
+            const std::scoped_lock lock(Mutex);
+            played = voice.Clips.TakePlayedClips();
+        }
+        DestroyOnWorker(std::move(played));
     }
     void Remove(std::shared_ptr<Voice>& voice) {
         if (voice) Replace(std::exchange(voice, nullptr), nullptr);
@@ -234,6 +241,12 @@ struct SoundSource::Mixer {
         const std::scoped_lock lock(Mutex);
         IsHandingOver = isHandingOver;
         HandedOver.notify_one();
+    }
+
+    // Destroys voices or clips on a worker thread, because the destructor of a decoder may have to wait for
+    // the disk.
+    template <class T> static void DestroyOnWorker(T gone) {
+        WorkerPool::Shared().Run([gone = std::move(gone)]() mutable { const T last = std::move(gone); });
     }
 
     // The caller must have locked the mutex. A voice that is silent, for example in a pause, has no end that
@@ -401,7 +414,10 @@ void SoundSource::UpdateVoices() {
         put(voice.Pitch, Pitch);
         voice.IgnoresListener = IgnoresListener;
     };
-    if (_voice) _voice->Clips.Loops = Loops;
+    if (_voice) {
+        _voice->Clips.Loops = Loops;
+        Mixer::Get().DestroyPlayedClips(*_voice);
+    }
     const auto refresh = [&](std::shared_ptr<Voice>& voice) {
         if (voice && voice->HasEnded)
             Mixer::Get().Remove(voice);
