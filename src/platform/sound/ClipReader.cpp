@@ -49,14 +49,9 @@ void ClipReader::BeginClip(std::size_t index) {
 void ClipReader::Read() {
     const auto read = [this] {
         const auto channels = static_cast<std::size_t>(Data().Channels);
-        const auto length = _clips[_current].Stream->Read(std::span(_samples).first(BlockLength * channels));
-        for (std::size_t i = 0; i < length.value_or(0); ++i) {
-            const std::int16_t* frame = &_samples[i * channels];
-            _block[i] = {static_cast<float>(frame[0]) / 32768,
-                         static_cast<float>(frame[channels > 1]) / 32768};
-        }
-        return length;
+        return _clips[_current].Stream->Read(std::span(_samples).first(BlockLength * channels));
     };
+    const std::size_t clipBefore = _current;
     auto length = read();
     while (length == 0u && _current + 1 < _clips.size()) {
         BeginClip(_current + 1);
@@ -68,8 +63,17 @@ void ClipReader::Read() {
         length = read();
     }
     _isAtEnd = length == 0u;
+    const bool continuesOtherClip = _current != clipBefore && HasSound();
     _blockPosition = 0;
     _blockLength = length.value_or(0);
+    const auto channels = static_cast<std::size_t>(Data().Channels);
+    for (std::size_t i = 0; i < _blockLength; ++i) {
+        const std::int16_t* frame = &_samples[i * channels];
+        _block[2 * i] = static_cast<float>(frame[0]) / 32768;
+        _block[2 * i + 1] = static_cast<float>(frame[channels > 1]) / 32768;
+    }
+    // The end of a clip and the start of the next one rarely fit together exactly.
+    if (HasSound()) _jumpHider.Pass(std::span(_block).first(2 * _blockLength), continuesOtherClip);
 }
 
 }  // namespace Velmora::Platform

@@ -1,4 +1,4 @@
-// Reads the clips that a sound source plays, one after the other without a gap.
+// Reads the clips that a sound source plays, one after the other, without a gap or a click between them.
 #pragma once
 
 #include <array>
@@ -8,11 +8,10 @@
 #include <memory>
 #include <vector>
 
+#include "platform/sound/JumpHider.h"
 #include "platform/sound/SoundFile.h"
 
 namespace Velmora::Platform {
-
-using StereoFrame = std::array<float, 2>;  // a sample for the left channel and one for the right channel
 
 // Only one thread at a time may use a reader. Any thread may change Loops and call HasPlayedClips.
 class ClipReader {
@@ -43,14 +42,14 @@ class ClipReader {
         if (_blockPosition == _blockLength && !_isAtEnd) Read();
         if (_blockLength == 0) return {};
         ++_frame;
-        return _block[_blockPosition++];
+        const float* frame = &_block[2 * _blockPosition++];
+        return {frame[0], frame[1]};
     }
     bool HasSound() const { return _blockLength > 0; }
     bool IsAtEnd() const { return _isAtEnd; }
 
     // ---- The clip that is playing
 
-    std::size_t Current() const { return _current; }  // its index among all clips
     const SoundData& Data() const { return *_clips[_current].Data; }
     std::int64_t Frame() const { return _frame; }  // the sample frame that Next returns next
     // How many sample frames of the clip pass during one of the loudspeaker.
@@ -65,13 +64,14 @@ class ClipReader {
     static constexpr std::size_t BlockLength = 512;  // in sample frames
 
     std::vector<OpenClip> _clips;
-    std::atomic<std::size_t> _current = 0;
+    std::atomic<std::size_t> _current = 0;  // the index of the clip that is playing
     std::int64_t _frame = 0;
     double _step = 1;
     std::vector<std::int16_t> _samples;                // memory for a block, as the clip contains it
-    std::array<StereoFrame, BlockLength> _block;       // the sample frames that were read last
+    std::array<float, 2 * BlockLength> _block;         // the samples that were read last, for both channels
     std::size_t _blockPosition = 0, _blockLength = 0;  // in sample frames
     bool _isAtEnd = true;                              // whether no clip is left to read
+    JumpHider _jumpHider;
 };
 
 }  // namespace Velmora::Platform

@@ -63,6 +63,7 @@ struct SoundSource::Voice {
     // Clips.Loops.
     ClipReader Clips;
     std::shared_ptr<const SoundSource::Filter> OwnFilter;
+    bool HasOtherFilter = false;  // whether OwnFilter has changed since the last samples that were heard
 
     // Whether the voice has not begun yet, or has no volume, so that it can stand still without a click.
     bool IsSilent() const { return _volumes.value_or(StereoFrame{}) == StereoFrame{}; }
@@ -83,7 +84,7 @@ struct SoundSource::Voice {
     void FadeOut(std::span<float> mix, std::vector<float>& own, bool holds) {
         own.resize(mix.size());
         if (holds)
-            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _last[i % 2];
+            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _jumpHider.Last()[i % 2];
         else
             Play(own);
         _target = {};
@@ -115,7 +116,7 @@ struct SoundSource::Voice {
             std::ranges::replace_if(
                 own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
         }
-        std::copy(own.end() - 2, own.end(), _last.begin());
+        _jumpHider.Pass(own, std::exchange(HasOtherFilter, false));
     }
 
     // Adds samples to the mix. Their volumes change to `target` step by step. Only a clip that begins has its
@@ -142,13 +143,8 @@ struct SoundSource::Voice {
         if (!_isOnRamp) {
             // A sound that starts in the middle of its clip fades in, so it needs no ramp.
             const bool hadSound = Clips.HasSound() || std::exchange(_startsInside, false);
-            const std::size_t clipBefore = Clips.Current();
             _next = Clips.Next();
             _isOnRamp = hadSound != Clips.HasSound();
-            if (Clips.HasSound()) {
-                if (Clips.Current() != clipBefore && !_isOnRamp) BeginSeam();
-                MoveToSeam();
-            }
         }
         _before = std::exchange(_after, _next);
         if (!_isOnRamp) return;
@@ -157,22 +153,6 @@ struct SoundSource::Voice {
         _isOnRamp = _after != _next;
     }
 
-    // The end of a clip and the start of the next one rarely fit together exactly. Therefore, the first
-    // samples of the next clip are moved towards the wave of the clip before, less and less. If the two clips
-    // are parts of one recording, there is hardly anything to move.
-    void BeginSeam() {
-        _seamLeft = SeamLength;
-        for (std::size_t side = 0; side < 2; ++side)
-            _seam[side] = 2 * _after[side] - _before[side] - _next[side];
-    }
-    void MoveToSeam() {
-        if (_seamLeft == 0) return;
-        const float part = static_cast<float>(_seamLeft--) / SeamLength;
-        for (std::size_t side = 0; side < 2; ++side) _next[side] += _seam[side] * part;
-    }
-
-    static constexpr int SeamLength = 512;  // in sample frames, about 10 ms
-
     // Samples are interpolated between two sample frames of the clip. _fraction is the position between them.
     // Whenever it reaches 1, the next sample frame has to be read first; the initial value makes Play read
     // both.
@@ -180,16 +160,13 @@ struct SoundSource::Voice {
     double _fraction = 2;
     bool _isOnRamp = false;
     StereoFrame _next{};  // the samples at which the ramp between sound and silence ends
-    // How far the first sample of the present clip is moved, so that it fits to the clip before.
-    StereoFrame _seam{};
-    int _seamLeft = 0;  // how many sample frames are still to be moved
     bool _startsInside = false;
 
     // The present volumes. There is no value before the start, unless the sound fades in.
     std::optional<StereoFrame> _volumes;
     StereoFrame _target{};   // the volumes that these change to
     std::size_t _glide = 0;  // the rest of this change, in sample frames
-    StereoFrame _last{};     // the last sample frame that Play has returned
+    JumpHider _jumpHider;    // hides the jump from one filter to another
 };
 
 struct SoundSource::Mixer {
@@ -216,7 +193,9 @@ struct SoundSource::Mixer {
     void Replace(std::shared_ptr<Voice> old, const std::shared_ptr<Voice>& next) {
         {
             const std::scoped_lock lock(Mutex);
-            if (old && !old->HasEnded) FadeOut(*old, old->OwnFilter != nullptr);
+            // The filter must not run any more, so its last samples fade out. If it was changed or removed
+            // just now, nobody must hear the sound without it either.
+            if (old && !old->HasEnded) FadeOut(*old, old->OwnFilter || old->HasOtherFilter);
             std::erase(Voices, old);
             if (next) Voices.push_back(next);
         }
@@ -375,8 +354,8 @@ void SoundSource::SetFilter(Filter filter) {
     auto& mixer = Mixer::Get();
     const std::scoped_lock lock(mixer.Mutex);
     if (!_voice) return;
-    if (!_voice->HasEnded) mixer.FadeOut(*_voice, true);
     _voice->OwnFilter.swap(filterToRelease);
+    _voice->HasOtherFilter = !_voice->IsSilent();
 }
 
 void SoundSource::OnDisabled() {
