@@ -32,7 +32,8 @@ void SDL_SetTextInputRect(const SDL_Rect* area) { typingArea = *area; }
 
 // The phone's loudspeaker. Nothing can open it during a call.
 static std::atomic<bool> isInCall = false;
-static std::atomic<bool> wasRefused = false;  // whether the app has tried to open it during the call
+static std::atomic<bool> wasRefused = false;        // whether the app has tried to open it during the call
+static std::atomic<bool> wasOpenedUnheard = false;  // whether the app has opened it in the background
 static std::atomic<int> openDevices = 0;
 static std::atomic<SDL_AudioDeviceID> loudspeaker = 0;  // the device that is playing, or 0
 static SDL_AudioSpec speakerFormat;
@@ -44,6 +45,7 @@ SDL_AudioDeviceID SDL_OpenAudioDevice(const char*, int, const SDL_AudioSpec* wan
         SDL_SetError("in a call");
         return 0;
     }
+    if (Velmora::Platform::App::IsInBackground) wasOpenedUnheard = true;
     speakerFormat = *wanted;
     if (changes & SDL_AUDIO_ALLOW_FREQUENCY_CHANGE) speakerFormat.freq = 44'100;
     *given = speakerFormat;
@@ -256,17 +258,25 @@ class Ear : public Component {
                 EXPECT_GT(Time::Real() - start, 0.1) << "The sound has ended too early.";
                 isInCall = false;
                 Push(SDL_APP_WILLENTERBACKGROUND);
-                Push(SDL_APP_DIDENTERFOREGROUND);
+                Push(SDL_AUDIODEVICEADDED);
+                const std::jthread player([] {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+                    Push(SDL_APP_DIDENTERFOREGROUND);
+                });
                 start = Time::Real();
                 while (!loudspeaker) co_await NextFrame();
                 EXPECT_LT(Time::Real() - start, 3);
+                EXPECT_FALSE(wasOpenedUnheard) << "The loudspeaker was opened in the background.";
             }
             while (!loudspeaker) co_await NextFrame();
             EXPECT_EQ(openDevices, 1);
             source->Loops = true;
             source->Play();
+            const SDL_AudioDeviceID playing = loudspeaker;
+            Push(SDL_AUDIODEVICEREMOVED);  // headphones that were not used
             const double end = Time::Real() + 0.1;
             while (Time::Real() < end) co_await NextFrame();
+            EXPECT_EQ(loudspeaker, playing) << "A working loudspeaker was closed.";
             EXPECT_EQ(source->Position(), 0)
                 << "The sound goes on although the loudspeaker does not play it.";
             const std::vector<float> first = Hear();

@@ -369,6 +369,10 @@ TEST_F(SoundTest, ContinuesASongAsIfNothingHadHappened) {
     source->SetPosition(source->Position());
     expectWave("is set to where it is");
     expectWave("continues with another clip");
+    for (const bool hasFilter : {true, true, false}) {  // for example because it is set in each frame
+        source->SetFilter(hasFilter ? [](std::span<float>, int) {} : SoundSource::Filter());
+        expectWave("has a filter that changes nothing");
+    }
     // The loudspeaker needs the next samples at the worst moment: while no source is playing.
     Sound::Output.BufferLength = 480'000;
     const double position = source->HandOver();
@@ -381,6 +385,75 @@ TEST_F(SoundTest, ContinuesASongAsIfNothingHadHappened) {
     other->SetPosition(position);
     speaker.wait();
     Sound::Output = {};
+}
+
+// To hide the jump between two clips, the mixer moves samples. In bright sounds, this would be heard as a
+// thump.
+TEST_F(SoundTest, BrightClipsFollowEachOtherWithoutAThump) {
+    constexpr std::size_t length = 1000;
+    struct Noise final : SoundData {
+        struct Stream final : SoundStream {
+            std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
+                const std::size_t count = std::min(samples.size(), Left);
+                Left -= count;
+                std::ranges::generate(samples.first(count), [] {
+                    static std::minstd_rand random;
+                    return static_cast<std::int16_t>(random() % 32768 - 16384);
+                });
+                return count;
+            }
+            void Seek(std::int64_t) override {}
+            std::size_t Left = length;
+        };
+        std::unique_ptr<SoundStream> Open() const override { return std::make_unique<Stream>(); }
+    };
+    const auto source = Object()->Add<SoundSource>();
+    source->Clip = Make<SoundClip>("noise", std::make_shared<Noise>());
+    for (int clip = 0; clip < 10; ++clip) source->PlayNext();
+    for (int clip = 0; clip < 10; ++clip) {
+        float heard[2 * length];
+        Sound::Render(heard);
+        const float sum = std::accumulate(heard, heard + length, 0.0f);  // of the first half
+        EXPECT_LT(std::abs(sum / length), 0.1f) << "at the start of clip " << clip;
+    }
+}
+
+TEST_F(SoundTest, PlaysEachSongOnceAndGivesItBack) {
+    static std::atomic<int> streams = 0;
+    struct Song final : SoundData {
+        // Like a song from the disk, it continues with its start after the end.
+        struct Stream final : SoundStream {
+            explicit Stream(std::int16_t level) : Level(level) { ++streams; }
+            ~Stream() override { --streams; }
+            std::optional<std::size_t> Read(std::span<std::int16_t> samples) override {
+                std::ranges::fill(samples, Level);
+                return std::exchange(IsOver, !IsOver) ? 0 : 480;
+            }
+            void Seek(std::int64_t) override {}
+            const std::int16_t Level;
+            bool IsOver = false;
+        };
+        explicit Song(std::int16_t level) : Level(level) {}
+        std::unique_ptr<SoundStream> Open() const override { return std::make_unique<Stream>(Level); }
+        const std::int16_t Level;
+    };
+    const auto source = Object()->Add<SoundSource>();
+    const auto playNext = [&](std::int16_t level, std::size_t frames) {
+        source->Clip = Make<SoundClip>("song", std::make_shared<Song>(level));
+        source->PlayNext();
+        std::vector<float> heard(2 * frames);
+        Sound::Render(heard);
+        return heard.back();
+    };
+    playNext(16384, 650);  // the song is over and fades out
+    EXPECT_TRUE(source->IsPlaying());
+    EXPECT_EQ(playNext(-16384, 480), -0.5f) << "The song before is played again.";
+    for (int song = 0; song < 3; ++song) playNext(0, 480);
+    Frame::Run(0.01);
+    const auto start = std::chrono::steady_clock::now();
+    while (streams > 1 && std::chrono::steady_clock::now() - start < std::chrono::seconds(10))
+        std::this_thread::yield();  // a worker thread destroys them
+    EXPECT_EQ(streams, 1) << "Songs that are over are still open.";
 }
 
 // The destructor of the decoder may have to wait for the disk, so it must not run on the main thread.
@@ -438,6 +511,17 @@ TEST_F(SoundTest, FiltersDoNotRunAfterTheirSourceHasStopped) {
         }
         level.reset();
     }
+}
+
+TEST_F(SoundTest, TheEndIsNotHeardWithoutItsFilter) {
+    const auto source = Object()->Add<SoundSource>();
+    source->Clip = Tone(1);
+    source->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, 0.0f); });
+    source->Play();
+    Hear(0.01);
+    source->SetFilter({});
+    source->Stop();
+    EXPECT_EQ(Hear(0.01).Left, 0);
 }
 
 // Would deadlock if the filter were destroyed while the mixer is locked.

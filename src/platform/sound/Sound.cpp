@@ -14,6 +14,7 @@
 #include "base/WorkerPool.h"
 #include "platform/device/App.h"
 #include "platform/scene/Scene.h"
+#include "platform/sound/ClipReader.h"
 
 namespace Velmora::Platform {
 
@@ -37,28 +38,15 @@ double SoundClip::Seconds() const { return _data ? static_cast<double>(_data->Fr
 // heard as a click. Therefore volumes change gradually, and a clip that begins, pauses or ends in the middle
 // of a wave gets a short ramp.
 struct SoundSource::Voice {
-    using Stereo = std::array<float, 2>;
-    struct OpenClip {
-        explicit OpenClip(std::shared_ptr<const SoundData> data)
-            : Data(std::move(data)), Stream(Data->Open()) {}
-        // Shared, because the clip may be destroyed while it is playing.
-        std::shared_ptr<const SoundData> Data;
-        std::unique_ptr<SoundStream> Stream;
-    };
-
-    Voice(std::shared_ptr<const SoundData> data, float volume) : OwnVolume(volume) {
-        Append(OpenClip(std::move(data)));
-        BeginClip(0);
-    }
+    Voice(std::shared_ptr<const SoundData> data, float volume) : OwnVolume(volume), Clips(std::move(data)) {}
     // Makes a new voice start at this position of its clip, in sample frames. The sound fades in, while the
     // end of the voice that it replaces fades out. If that one was at the same position, both add up to the
     // undisturbed sound.
     void StartAt(double frame) {
-        Seconds = frame / _clips[0].Data->Rate;
-        _frame = static_cast<std::int64_t>(frame);
+        Seconds = frame / Clips.Data().Rate;
         _fraction += frame - std::floor(frame);
-        _clips[0].Stream->Seek(_frame);
-        _volumes = Stereo{};
+        Clips.StartAt(static_cast<std::int64_t>(frame));
+        _volumes = StereoFrame{};
         _startsInside = true;
     }
 
@@ -66,38 +54,27 @@ struct SoundSource::Voice {
 
     // The main thread sets these at any time.
     std::atomic<float> Left = 0, Right = 0, Pitch = 1;
-    std::atomic<bool> Loops = false;  // counts only for the last clip
     std::atomic<bool> IgnoresListener = false;
     // The main thread reads these.
     std::atomic<bool> HasEnded = false;
     std::atomic<double> Seconds = 0;  // the position in the clip that is playing
 
-    // While the mixer has this voice, everything below may only be used with Mixer::Mutex locked.
+    // While the mixer has this voice, everything below may only be used with Mixer::Mutex locked, except
+    // Clips.Loops.
+    ClipReader Clips;
     std::shared_ptr<const SoundSource::Filter> OwnFilter;
-
-    // Adds a clip that begins right after the last sample of the others.
-    void Append(OpenClip clip) {
-        _block.resize(std::max(_block.size(), BlockLength * static_cast<std::size_t>(clip.Data->Channels)));
-        _clips.push_back(std::move(clip));
-        _isAtEnd = false;
-    }
-    // Returns the clip that is playing and those after it.
-    std::vector<std::shared_ptr<const SoundData>> Rest() const {
-        std::vector<std::shared_ptr<const SoundData>> rest;
-        for (std::size_t i = _current; i < _clips.size(); ++i) rest.push_back(_clips[i].Data);
-        return rest;
-    }
+    bool HasOtherFilter = false;  // whether OwnFilter has changed since the last samples that were heard
 
     // Whether the voice has not begun yet, or has no volume, so that it can stand still without a click.
-    bool IsSilent() const { return _volumes.value_or(Stereo{}) == Stereo{}; }
-    Stereo Volumes(float listenerVolume) const {
+    bool IsSilent() const { return _volumes.value_or(StereoFrame{}) == StereoFrame{}; }
+    StereoFrame Volumes(float listenerVolume) const {
         const float volume = IgnoresListener ? 1 : listenerVolume;
         return {Left * volume, Right * volume};
     }
 
     // Adds the next samples of this voice to the mix, and changes its volumes to these. `own` is memory for
     // the samples.
-    void AddTo(std::span<float> mix, std::vector<float>& own, const Stereo& volumes) {
+    void AddTo(std::span<float> mix, std::vector<float>& own, const StereoFrame& volumes) {
         own.resize(mix.size());
         Play(own);
         Mix(own, mix, volumes);
@@ -107,7 +84,7 @@ struct SoundSource::Voice {
     void FadeOut(std::span<float> mix, std::vector<float>& own, bool holds) {
         own.resize(mix.size());
         if (holds)
-            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _last[i % 2];
+            for (std::size_t i = 0; i < own.size(); ++i) own[i] = _jumpHider.Last()[i % 2];
         else
             Play(own);
         _target = {};
@@ -122,31 +99,33 @@ struct SoundSource::Voice {
     // Computes the next samples, with the pitch and the filter, but without the volumes.
     void Play(std::span<float> own) {
         const double pitch = std::clamp(Pitch.load(), 0.0f, 16.0f);
+        double fraction = _fraction;
         for (std::size_t i = 0; i + 1 < own.size(); i += 2) {
-            for (; _fraction >= 1; --_fraction) Advance();
-            const auto part = static_cast<float>(_fraction);
+            for (; fraction >= 1; --fraction) Advance();
+            const auto part = static_cast<float>(fraction);
             for (std::size_t side = 0; side < 2; ++side)
                 own[i + side] = _before[side] + (_after[side] - _before[side]) * part;
-            _fraction += pitch * _step;
+            fraction += pitch * Clips.Step();
         }
-        const double next = static_cast<double>(_frame - 2) + _fraction;
-        Seconds = std::max(next, 0.0) / _clips[_current].Data->Rate;
-        if (_isAtEnd && !_isOnRamp) HasEnded = true;
+        _fraction = fraction;
+        const double position = static_cast<double>(Clips.Frame() - 2) + _fraction;
+        Seconds = std::max(position, 0.0) / Clips.Data().Rate;
+        if (Clips.IsAtEnd() && !_isOnRamp) HasEnded = true;
         if (OwnFilter) {
             Scene::CallAndLogErrors("sound filter", [&] { (*OwnFilter)(own, 2); });
             std::ranges::replace_if(
                 own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
         }
-        std::copy(own.end() - 2, own.end(), _last.begin());
+        _jumpHider.Pass(own, std::exchange(HasOtherFilter, false));
     }
 
     // Adds samples to the mix. Their volumes change to `target` step by step. Only a clip that begins has its
     // volume at once, because its first moment may be the loudest.
-    void Mix(std::span<const float> own, std::span<float> mix, const Stereo& target) {
+    void Mix(std::span<const float> own, std::span<float> mix, const StereoFrame& target) {
         if (!_volumes) _volumes = _target = target;
-        Stereo& now = *_volumes;
+        StereoFrame& now = *_volumes;
         if (std::exchange(_target, target) != target)
-            _glide = now == Stereo{} ? FadeLength() : std::max(FadeLength(), mix.size() / 2);
+            _glide = now == StereoFrame{} ? FadeLength() : std::max(FadeLength(), mix.size() / 2);
         std::size_t i = 0;
         for (; i < mix.size() && _glide > 0; i += 2, --_glide)
             for (std::size_t side = 0; side < 2; ++side) {
@@ -163,19 +142,9 @@ struct SoundSource::Voice {
         constexpr float largestStep = 1.0f / 256;
         if (!_isOnRamp) {
             // A sound that starts in the middle of its clip fades in, so it needs no ramp.
-            const bool hadSound = std::exchange(_startsInside, false) || _blockLength > 0;
-            const std::size_t clipBefore = _current;
-            if (_blockPosition == _blockLength && !_isAtEnd) Read();
-            _isOnRamp = hadSound != (_blockLength > 0);
-            _next = {};
-            if (_blockLength > 0) {
-                const std::int16_t* frame = &_block[_blockPosition++ * _channels];
-                _next = {static_cast<float>(frame[0]) / 32768,
-                         static_cast<float>(frame[_channels > 1]) / 32768};
-                ++_frame;
-                if (_current != clipBefore && !_isOnRamp) BeginSeam();
-                MoveToSeam();
-            }
+            const bool hadSound = Clips.HasSound() || std::exchange(_startsInside, false);
+            _next = Clips.Next();
+            _isOnRamp = hadSound != Clips.HasSound();
         }
         _before = std::exchange(_after, _next);
         if (!_isOnRamp) return;
@@ -184,77 +153,20 @@ struct SoundSource::Voice {
         _isOnRamp = _after != _next;
     }
 
-    // The end of a clip and the start of the next one rarely fit together exactly. Therefore, the first
-    // samples of the next clip are moved towards the wave of the clip before, less and less. If the two clips
-    // are parts of one recording, there is hardly anything to move.
-    void BeginSeam() {
-        _seamLeft = SeamLength;
-        for (std::size_t side = 0; side < 2; ++side)
-            _seam[side] = 2 * _after[side] - _before[side] - _next[side];
-    }
-    void MoveToSeam() {
-        if (_seamLeft == 0) return;
-        const float part = static_cast<float>(_seamLeft--) / SeamLength;
-        for (std::size_t side = 0; side < 2; ++side) _next[side] += _seam[side] * part;
-    }
-
-    void BeginClip(std::size_t index) {
-        const SoundData& data = *_clips[index].Data;
-        _current = index;
-        _frame = 0;
-        _channels = static_cast<std::size_t>(data.Channels);
-        _step = static_cast<double>(data.Rate) / Sound::Output.Rate;
-    }
-
-    // Reads the next block. At the end of a clip, goes to the next one. The last one is repeated if Loops is
-    // true. The block is empty if there is nothing more, or if the disk has not delivered it yet.
-    void Read() {
-        const auto read = [this] {
-            return _clips[_current].Stream->Read(std::span(_block).first(BlockLength * _channels));
-        };
-        auto length = read();
-        while (length == 0u && _current + 1 < _clips.size()) {
-            BeginClip(_current + 1);
-            length = read();
-        }
-        if (length == 0u && Loops) {
-            _clips[_current].Stream->Seek(0);
-            _frame = 0;
-            length = read();
-        }
-        _isAtEnd = length == 0u;
-        _blockPosition = 0;
-        _blockLength = length.value_or(0);
-    }
-
-    static constexpr std::size_t BlockLength = 512;  // in sample frames
-    static constexpr int SeamLength = 512;           // in sample frames, about 10 ms
-
-    std::vector<OpenClip> _clips;
-    std::size_t _current = 0;  // the index of the clip that is playing
-    std::size_t _channels = 1;
-    std::vector<std::int16_t> _block;                  // the samples that were read last
-    std::size_t _blockPosition = 0, _blockLength = 0;  // in sample frames
-    std::int64_t _frame = 0;  // the next sample frame of the clip to take from the block
-    bool _isAtEnd = false;
     // Samples are interpolated between two sample frames of the clip. _fraction is the position between them.
     // Whenever it reaches 1, the next sample frame has to be read first; the initial value makes Play read
     // both.
-    Stereo _before{}, _after{};
+    StereoFrame _before{}, _after{};
     double _fraction = 2;
-    double _step = 1;  // how many sample frames of the clip the loudspeaker plays in one of its own
     bool _isOnRamp = false;
-    Stereo _next{};  // the samples at which the ramp between sound and silence ends
-    // How far the first sample of the present clip is moved, so that it fits to the clip before.
-    Stereo _seam{};
-    int _seamLeft = 0;  // how many sample frames are still to be moved
+    StereoFrame _next{};  // the samples at which the ramp between sound and silence ends
     bool _startsInside = false;
 
     // The present volumes. There is no value before the start, unless the sound fades in.
-    std::optional<Stereo> _volumes;
-    Stereo _target{};        // the volumes that these change to
+    std::optional<StereoFrame> _volumes;
+    StereoFrame _target{};   // the volumes that these change to
     std::size_t _glide = 0;  // the rest of this change, in sample frames
-    Stereo _last{};          // the last sample frame that Play has returned
+    JumpHider _jumpHider;    // hides the jump from one filter to another
 };
 
 struct SoundSource::Mixer {
@@ -268,7 +180,7 @@ struct SoundSource::Mixer {
     // Protects the fields below and the voices. No filter is running while another thread has locked it.
     std::mutex Mutex;
     std::vector<std::shared_ptr<Voice>> Voices;
-    std::vector<float> Own;      // memory for Voice::AddTo
+    std::vector<float> Own;      // memory for the samples of one voice
     std::vector<float> Fading;   // the fading ends of stopped voices, which Render has not mixed yet
     bool IsHandingOver = false;  // whether another source is about to continue the clip of a stopped one
     std::condition_variable HandedOver;
@@ -281,15 +193,24 @@ struct SoundSource::Mixer {
     void Replace(std::shared_ptr<Voice> old, const std::shared_ptr<Voice>& next) {
         {
             const std::scoped_lock lock(Mutex);
-            if (old && !old->HasEnded) FadeOut(*old, old->OwnFilter != nullptr);
+            // The filter must not run any more, so its last samples fade out. If it was changed or removed
+            // just now, nobody must hear the sound without it either.
+            if (old && !old->HasEnded) FadeOut(*old, old->OwnFilter || old->HasOtherFilter);
             std::erase(Voices, old);
             if (next) Voices.push_back(next);
         }
         if (!old) return;
         old->OwnFilter = nullptr;  // the filter's captures may have to be destroyed on the main thread
-        // Destroys the voice on a worker thread, because the destructor of its decoder may have to wait for
-        // the disk.
-        WorkerPool::Shared().Run([gone = std::move(old)]() mutable { gone.reset(); });
+        DestroyOnWorker(std::move(old));
+    }
+    void DestroyPlayedClips(Voice& voice) {
+        if (!voice.Clips.HasPlayedClips()) return;
+        std::vector<ClipReader::OpenClip> played;
+        {
+            const std::scoped_lock lock(Mutex);
+            played = voice.Clips.TakePlayedClips();
+        }
+        DestroyOnWorker(std::move(played));
     }
     void Remove(std::shared_ptr<Voice>& voice) {
         if (voice) Replace(std::exchange(voice, nullptr), nullptr);
@@ -299,6 +220,12 @@ struct SoundSource::Mixer {
         const std::scoped_lock lock(Mutex);
         IsHandingOver = isHandingOver;
         HandedOver.notify_one();
+    }
+
+    // Destroys voices or clips on a worker thread, because the destructor of a decoder may have to wait for
+    // the disk.
+    template <class T> static void DestroyOnWorker(T gone) {
+        WorkerPool::Shared().Run([gone = std::move(gone)]() mutable { const T last = std::move(gone); });
     }
 
     // The caller must have locked the mutex. A voice that is silent, for example in a pause, has no end that
@@ -315,8 +242,8 @@ void Sound::Render(std::span<float> samples) {
     std::ranges::fill(samples, 0.0f);
     if (samples.empty()) return;
     std::unique_lock lock(mixer.Mutex);
-    // Wait for the other source, but at most for half the duration of a buffer: the loudspeaker must always
-    // have something to play.
+    // Wait for the source that continues the clip, but at most for half the duration of a buffer: the
+    // loudspeaker must always have something to play.
     if (mixer.IsHandingOver)
         mixer.HandedOver.wait_for(
             lock, std::chrono::duration<double>(0.5 * Sound::Output.BufferLength / Sound::Output.Rate),
@@ -328,8 +255,7 @@ void Sound::Render(std::span<float> samples) {
     for (const auto& voice : mixer.Voices) {
         // The main thread removes the voices that have ended (UpdateVoices).
         if (voice->HasEnded || (isPaused && voice->IsSilent())) continue;
-        voice->AddTo(samples, mixer.Own,
-                     isPaused ? SoundSource::Voice::Stereo{} : voice->Volumes(mixer.Volume));
+        voice->AddTo(samples, mixer.Own, isPaused ? StereoFrame{} : voice->Volumes(mixer.Volume));
         if (voice->HasEnded && voice->OwnFilter) mixer.FadeOut(*voice, true);
     }
     for (float& sample : samples) sample = std::clamp(sample, -1.0f, 1.0f);
@@ -355,12 +281,13 @@ void SoundSource::Play() {
 
 void SoundSource::PlayNext() {
     if (!IsPlaying() || !Clip) return Play();
-    Voice::OpenClip next(Clip->Data());  // before the lock, because the sound thread must not wait for it
-    bool hasEnded = false;               // in the meantime
+    // Open the clip before the lock, because the sound thread must not wait for that.
+    ClipReader::OpenClip next(Clip->Data());
+    bool hasEnded = false;  // whether the clip before it has ended in the meantime
     {
         const std::scoped_lock lock(Mixer::Get().Mutex);
         hasEnded = _voice->HasEnded;
-        if (!hasEnded) _voice->Append(std::move(next));
+        if (!hasEnded) _voice->Clips.Append(std::move(next));
     }
     if (hasEnded) return Play();
     UpdateVoices();
@@ -384,13 +311,13 @@ void SoundSource::SetPosition(double seconds) {
     std::vector<std::shared_ptr<const SoundData>> clips;
     {
         const std::scoped_lock lock(Mixer::Get().Mutex);
-        clips = _voice->Rest();
+        clips = _voice->Clips.Rest();
     }
     const SoundData& now = *clips[0];
     const double frame = std::clamp(seconds * now.Rate, 0.0, static_cast<double>(now.Frames));
     auto voice = std::make_shared<Voice>(clips[0], 1.0f);
     if (frame > 0) voice->StartAt(frame);
-    for (std::size_t i = 1; i < clips.size(); ++i) voice->Append(Voice::OpenClip(clips[i]));
+    for (std::size_t i = 1; i < clips.size(); ++i) voice->Clips.Append(ClipReader::OpenClip(clips[i]));
     StartVoice(std::move(voice));
     Mixer::Get().SetHandingOver(false);
 }
@@ -427,8 +354,8 @@ void SoundSource::SetFilter(Filter filter) {
     auto& mixer = Mixer::Get();
     const std::scoped_lock lock(mixer.Mutex);
     if (!_voice) return;
-    if (!_voice->HasEnded) mixer.FadeOut(*_voice, true);
     _voice->OwnFilter.swap(filterToRelease);
+    _voice->HasOtherFilter = !_voice->IsSilent();
 }
 
 void SoundSource::OnDisabled() {
@@ -466,7 +393,10 @@ void SoundSource::UpdateVoices() {
         put(voice.Pitch, Pitch);
         voice.IgnoresListener = IgnoresListener;
     };
-    if (_voice) _voice->Loops = Loops;
+    if (_voice) {
+        _voice->Clips.Loops = Loops;
+        Mixer::Get().DestroyPlayedClips(*_voice);
+    }
     const auto refresh = [&](std::shared_ptr<Voice>& voice) {
         if (voice && voice->HasEnded)
             Mixer::Get().Remove(voice);

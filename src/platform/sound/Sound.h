@@ -72,7 +72,8 @@ class SoundSource final : public Component {
 
     // A function that can change the sound of Clip before it is mixed. It runs on the sound thread, and gets
     // the samples of both channels alternately. After Stop has returned, it is not running and will not be
-    // called until the next Play; after another SetFilter has returned, it will never be called again.
+    // called until the next Play; after another SetFilter has returned, it will never be called again. A
+    // filter that remembers samples should hand them over to its successor. Otherwise, each change is heard.
     using Filter = std::function<void(std::span<float> samples, int channels)>;
     void SetFilter(Filter filter);
 

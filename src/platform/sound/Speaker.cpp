@@ -92,26 +92,27 @@ void Speaker::PlayOn(std::uint32_t device) {
 
 void Speaker::HandleEvent(const SDL_AudioDeviceEvent& event) {
     if (event.iscapture) return;
-    // SDL reports the number 0 for devices that were not opened by their names. Ours was not, so the event
-    // may be about it.
+    // SDL reports the number 0 for a removed device that was not opened by its name. If our sound was playing
+    // on it, and SDL cannot continue on another one, an event with our number follows.
     const std::uint32_t ours = _device;
-    const bool mayBeOurs = !ours || event.which == ours || event.which == 0;
+    const bool mayBeOurs = event.which != 0 && (!ours || event.which == ours);
     const std::scoped_lock lock(_mutex);
-    if (event.type == SDL_AUDIODEVICEADDED)
-        _mustTry = true;
-    else if (mayBeOurs)
+    if (event.type == SDL_AUDIODEVICEREMOVED && mayBeOurs)
         _isLost = true;
+    else
+        _mustTry = true;
     _changed.notify_one();
 }
 
 void Speaker::ReplaceDevices(const std::stop_token& stop) {
     constexpr std::chrono::seconds shortestPause(4);
     auto pause = shortestPause;
-    const auto hasReason = [this] { return _isLost || (!_device && _mustTry); };
+    const auto hasReason = [this] { return !App::IsInBackground && (_isLost || (!_device && _mustTry)); };
     for (;;) {
         std::unique_lock lock(_mutex);
-        const bool wasAsked =
-            _device ? _changed.wait(lock, stop, hasReason) : _changed.wait_for(lock, stop, pause, hasReason);
+        const bool wasAsked = _device || App::IsInBackground
+                                  ? _changed.wait(lock, stop, hasReason)
+                                  : _changed.wait_for(lock, stop, pause, hasReason);
         lock.unlock();
         if (stop.stop_requested()) return;
         if (!wasAsked) pause *= 2;
@@ -125,6 +126,7 @@ void Speaker::ReplaceDevices(const std::stop_token& stop) {
         }
         // Wait a moment, because several events may report the same change.
         if (!SleepUnlessStopped(stop, std::chrono::milliseconds(100))) return;
+        if (App::IsInBackground) continue;  // the return to the app starts a new attempt
         lock.lock();
         _isLost = _mustTry = false;
         lock.unlock();

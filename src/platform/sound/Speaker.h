@@ -16,7 +16,8 @@ namespace Velmora::Platform {
 class Speaker {
   public:
     // Opens the loudspeaker. If that fails, tries again later, on another thread: when the player returns to
-    // the app, when a device is connected, and after pauses that get longer and longer.
+    // the app, when a device is connected, and after pauses that get longer and longer. In the background, it
+    // opens nothing.
     Speaker();
     ~Speaker();
     Speaker(const Speaker&) = delete;
