@@ -144,6 +144,8 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
         {"quick taps just before a phone call", "0+A 0- 0+A 0- call | |", ""},
         {"a tap after a phone call", "0+A | call | 0+B | 0-", "B"},
         {"a finger whose end was not reported", "0+A | 0+B | | 0-", "B"},
+        {"more taps of a finger in one frame than can wait",
+         "0+A 0- 0+A 0- 1+G 1- 0+A 0- 0+B 0- 0+B 0- 0+B 0- 0+B 0- |", "ABGBBB"},
     };
     for (const double frame : {1 / 10.0, 1 / 60.0}) {
         for (const auto& [what, script, clicks] : cases) {
