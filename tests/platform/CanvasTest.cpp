@@ -367,7 +367,22 @@ TEST_F(CanvasTest, DrawsChangesOfTheSameFrame) {
         Ref<Needle> What;
         void LateUpdate() override { What->Height += 10; }
     };
+    // Shows an image that gets its size from Start.
+    struct Opener : Component {
+        struct Opened : Component {
+            void Start() override { Object()->Get<UiRect>()->Size = {7, 7}; }
+        };
+        Ref<Canvas> Where;
+        void DrawGui() override { Panel(Where, {0, 0}, {})->Object()->Add<Opened>(); }
+    };
     Drawing::Set(std::make_unique<Recorder>());
+    const auto opener = TheCanvas->Object()->Add<Opener>();
+    opener->Where = TheCanvas;
+    Frame::Run(0.1);
+    ASSERT_EQ(Recorder::Vertices.size(), 4u);
+    EXPECT_EQ(Recorder::Vertices[2].Position, (Vec2{14, 14}));
+    Destroy(opener);
+    Destroy(TheCanvas->Object()->Child(0));
     const auto needle = TheCanvas->NewChild("needle")->Object()->Add<Needle>();
     needle->Object()->Add<Raise>()->What = needle;
     Frame::Run(0.1);
