@@ -507,6 +507,30 @@ TEST_F(CanvasTest, DrawsOnlyTheVisibleLettersOfAText) {
     Drawing::Set(std::make_unique<Drawing>());
 }
 
+TEST_F(CanvasTest, DrawsOnlyTheVisibleImagesOfAList) {
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto list = TheCanvas->NewChild("list");
+    list->ClipsChildren = true;  // 100 units wide and high
+    const auto image = Panel(list, {0.5f, 0.5f}, {20, 20});
+    const auto isDrawnAt = [&](Vec2 position) {
+        image->Box()->Position = position;
+        Recorder::Vertices.clear();
+        Frame::Run(0.1);
+        return !Recorder::Vertices.empty();
+    };
+    for (const Vec2 side : {Vec2{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+        for (const float scale : {1, -1}) {  // -1 mirrors the image
+            image->Object()->SetLocalScale({scale, scale, 1});
+            EXPECT_TRUE(isDrawnAt(side * 59)) << side.X << side.Y << scale;
+            EXPECT_FALSE(isDrawnAt(side * 61)) << side.X << side.Y << scale;
+        }
+        image->Edge = Graphic::Outline{.Offset = {2, 2}};
+        EXPECT_TRUE(isDrawnAt(side * 61)) << "The outline has disappeared.";
+        image->Edge.reset();
+    }
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
 // Each letter is moved to a whole pixel. If each one did this by itself, the letters of a moving text would
 // tremble.
 TEST_F(CanvasTest, TheLettersOfAMovingTextStayTogether) {
