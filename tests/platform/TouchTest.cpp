@@ -163,9 +163,12 @@ TEST_F(TouchTest, AButtonIsDarkOnlyWhileLiftingTheFingerWouldClickIt) {
     const std::pair<const char*, bool> steps[] = {{"0+A", true}, {"0>.", false}, {"0>A", true},
                                                   {"0-", false}, {"0+G", true},  {"0>.", false},
                                                   {"0>G", true}, {"0-", false}};
-    for (const auto& [step, isDark] : steps) {
-        Play(step + std::string(" |"), 0.1);
-        EXPECT_EQ(IsDark('A') || IsDark('G'), isDark) << step;
+    for (const bool isPaused : {true, false}) {
+        Time::SetPaused(isPaused);
+        for (const auto& [step, isDark] : steps) {
+            Play(step + std::string(" |"), 0.1);
+            EXPECT_EQ(IsDark('A') || IsDark('G'), isDark) << step << (isPaused ? " in a pause" : "");
+        }
     }
     // The colour changes evenly.
     Buttons['A']->Tints = {.Pressed = Colour::Black(), .FadeSeconds = 0.1f};
@@ -360,6 +363,21 @@ TEST_F(ListTest, AFingerMayMoveALittleDuringATap) {
             EXPECT_EQ(Clicks, distance > longest ? "" : "R") << height;
         }
     }
+}
+
+TEST_F(ListTest, MovesInAPauseOfTheGame) {
+    Time::SetPaused(true);
+    constexpr float end = 4500;
+    Scrolled() = 0;
+    Flick(1 / 60.0, 0, 0);
+    Wait(0.1, 1 / 60.0);
+    EXPECT_GT(Scrolled(), 250);
+    Scrolled() = end;
+    Flick(1 / 60.0, 0, 0);
+    EXPECT_GT(Scrolled(), end);
+    Wait(2, 1 / 60.0);
+    EXPECT_EQ(Scrolled(), end);
+    Time::SetPaused(false);
 }
 
 TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {

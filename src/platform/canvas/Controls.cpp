@@ -24,7 +24,7 @@ void Control::Update() {
         _fadesTo = tint;
         _fadeSeconds = Tints.FadeSeconds;
     }
-    const float seconds = Time::UnscaledDelta();
+    const float seconds = Time::RealDelta();
     const float progress = seconds < _fadeSeconds ? seconds / _fadeSeconds : 1;
     Target->StateTint = Mix(Target->StateTint, _fadesTo, progress);
     _fadeSeconds -= seconds;
@@ -70,7 +70,7 @@ void ScrollView::Drag(const Input::Touch& touch) {
     _isHeld = true;
     // A finger that was lifted in this frame has moved during half of it, on average. If it also went down in
     // this frame, its movement has probably taken longer.
-    const float seconds = Time::UnscaledDelta() * (touch.WentUp && !touch.WentDown ? 0.5f : 1);
+    const float seconds = Time::RealDelta() * (touch.WentUp && !touch.WentDown ? 0.5f : 1);
     const float units = touch.Movement.Y / Placement().Scale.Y;
     if (!_drag || std::abs(units) > std::abs(_drag->Units)) _drag = {seconds, units};
 }
@@ -97,7 +97,7 @@ void ScrollView::FollowFingers() {
 void ScrollView::Update() {
     if (!Content || _isHeld) return;
     constexpr float slowing = 2;  // how fast the speed decreases, per second
-    const float seconds = Time::UnscaledDelta();
+    const float seconds = Time::RealDelta();
     const float left = std::exp(-slowing * seconds);  // the part of the speed that is left after this frame
     Content->Position.Y += _speed * (1 - left) / slowing;
     _speed *= left;
