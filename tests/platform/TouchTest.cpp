@@ -380,6 +380,56 @@ TEST_F(ListTest, MovesInAPauseOfTheGame) {
     Time::SetPaused(false);
 }
 
+// The game shows another tab, or the newest line of a chat.
+TEST_F(ListTest, StopsWhereTheGameScrollsIt) {
+    const auto rows = List->Content;
+    // Adds a row, and scrolls to the end, which is above the top if the content is shorter than the list.
+    const auto addLine = [&] {
+        rows->NewChild("line");
+        rows->Arrange();
+        Scrolled() = rows->Size.Y - 500;
+    };
+    for (const double frame : {1 / 10.0, 1 / 60.0}) {
+        const auto expectAt = [&](float position, const char* what) {
+            for (int i = 0; i < 10; ++i) {
+                Frame::Run(frame);
+                EXPECT_EQ(Scrolled(), position) << what << ", " << frame;
+            }
+        };
+        Flick(frame, 0, 0);
+        Scrolled() = 0;
+        expectAt(0, "to the top");
+        Flick(frame, 0, 0);
+        addLine();
+        expectAt(rows->Size.Y - 500, "to a new line");
+
+        Clicks.clear();
+        Flick(frame, 0, 0);
+        Scrolled() = 0;
+        Play("0+1 | 0- |", frame);
+        EXPECT_EQ(Clicks, "R") << "A list that has stopped ignores a tap.";
+
+        // While a finger drags the list, it follows the finger from its new position.
+        Input::Press({750, 100});
+        Frame::Run(frame);
+        Input::Move({750, 200});
+        Frame::Run(frame);
+        Scrolled() = 1000;
+        Input::Move({750, 250});
+        Frame::Run(frame);
+        EXPECT_EQ(Scrolled(), 1050);
+        Input::Release({750, 250});
+        Wait(0.3, frame);
+        EXPECT_GT(Scrolled(), 1060) << "The list does not move on.";
+    }
+    while (rows->Object()->ChildCount() > 2) Destroy(rows->Object()->Child(0));
+    for (int i = 0; i < 5; ++i) {
+        addLine();
+        Frame::Run(0.01 * (i + 1));
+        EXPECT_EQ(Scrolled(), std::max(0.0f, rows->Size.Y - 500)) << i;
+    }
+}
+
 TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {
     const auto other = TheCanvas->NewChild<ScrollView>("other");
     other->AnchorMin = {0, 0};
