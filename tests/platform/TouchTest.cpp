@@ -430,6 +430,37 @@ TEST_F(ListTest, StopsWhereTheGameScrollsIt) {
     }
 }
 
+TEST_F(ListTest, ASliderKeepsAFingerThatMovesSidewaysFirst) {
+    struct Slider : Control {
+        float Value = 0;
+        Slider() { IsDraggedSideways = true; }
+        void OnDragged(Vec2 position) override { Value = position.X; }
+    };
+    const auto row = List->Content->Object()->Child(0);
+    Destroy(row->Get<Button>());
+    const auto slider = row->Add<Slider>();
+    for (const double frame : {1 / 10.0, 1 / 60.0}) {
+        const auto drag = [&](std::initializer_list<Vec2> path) {
+            Scrolled() = 0;
+            Input::Press({750, 450});
+            for (const Vec2 position : path) {
+                Frame::Run(frame);
+                Input::Move(position);
+            }
+            Frame::Run(frame);
+            const float scrolled = Scrolled();
+            Input::Release(*(path.end() - 1));
+            Frame::Run(frame);
+            return scrolled;
+        };
+        EXPECT_EQ(drag({{780, 455}, {850, 480}, {900, 300}}), 0);
+        EXPECT_EQ(slider->Value, 150);
+        EXPECT_EQ(drag({{850, 480}}), 0) << "in a single frame";
+        EXPECT_EQ(drag({{760, 480}, {900, 490}}), 40);
+        EXPECT_EQ(slider->Value, 0) << "The slider follows a finger that scrolls.";
+    }
+}
+
 TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {
     const auto other = TheCanvas->NewChild<ScrollView>("other");
     other->AnchorMin = {0, 0};

@@ -67,6 +67,9 @@ class Control : public Component {
   public:
     Ref<Graphic> Target;   // the graphic that shows the state of the control by its tint
     bool IsUsable = true;  // an unusable control does not react, and shows Tints.Disabled
+    // Set this for a slider in a scroll view. A finger that first moves sideways then stays on the control,
+    // as if there were no scroll view.
+    bool IsDraggedSideways = false;
 
     // The tints of Target in each state. They change gradually and evenly.
     struct StateTints {
