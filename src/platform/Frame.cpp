@@ -22,12 +22,13 @@ namespace {
 
 struct Clocks {
     double Now = 0, Unscaled = 0;
-    float Delta = 0, UnscaledDelta = 0, Scale = 1;
+    float Delta = 0, UnscaledDelta = 0, RealDelta = 0, Scale = 1;
     bool Paused = false;
     std::uint64_t Frame = 0;
     double LastReal = -1;  // Time::Real() at the start of the last frame; -1 if the next one takes no time
 
     void Advance(double seconds) {
+        RealDelta = static_cast<float>(seconds);
         if (Paused || App::IsInBackground) seconds = 0;
         UnscaledDelta = static_cast<float>(seconds);
         Delta = static_cast<float>(seconds * Scale);
@@ -81,6 +82,7 @@ double Time::Now() { return clocks.Now; }
 float Time::Delta() { return clocks.Delta; }
 double Time::Unscaled() { return clocks.Unscaled; }
 float Time::UnscaledDelta() { return clocks.UnscaledDelta; }
+float Time::RealDelta() { return clocks.RealDelta; }
 std::uint64_t Time::FrameNumber() { return clocks.Frame; }
 float Time::Scale() { return clocks.Scale; }
 void Time::SetScale(float scale) { clocks.Scale = scale; }

@@ -148,10 +148,11 @@ void Window::HandleEvents() {
                                                   static_cast<float>(size.Height) /
                                                   static_cast<float>(height)};
     };
+    // SDL reports 0 for a finger on the first column or row of pixels, and 1 for one on the last.
     const auto fingerPosition = [](const SDL_TouchFingerEvent& finger) {
         const PixelSize size = Screen::Size();
-        return Vec2{finger.x * static_cast<float>(size.Width),
-                    (1 - finger.y) * static_cast<float>(size.Height)};
+        return Vec2{finger.x * static_cast<float>(size.Width - 1) + 0.5f,
+                    (1 - finger.y) * static_cast<float>(size.Height - 1) + 0.5f};
     };
     for (SDL_Event event; SDL_PollEvent(&event);) switch (event.type) {
             case SDL_QUIT: App::IsQuitting = true; break;

@@ -68,7 +68,7 @@ class UiKit {
 
     // Creates a canvas over the whole screen. Canvases with higher orders are in front. Returns the rectangle
     // for the content, which always covers the safe area. To remove the canvas, destroy the parent of that
-    // rectangle's object.
+    // rectangle's object. Also creates an EventSystem if there is none, so you do not have to.
     static Platform::Ref<Platform::UiRect> Canvas(std::string name, int order = 100);
     // The part of the screen without notches and rounded corners, in pixels from the lower left corner. For
     // tests, App::CommandLine can contain "-safearea LEFT RIGHT BOTTOM TOP", the distances from the edges of
@@ -107,7 +107,7 @@ class UiKit {
     static Platform::Ref<Platform::TextInput> Input(const Platform::Ref<Platform::UiRect>& parent,
                                                     std::string placeholder, bool password = false,
                                                     float size = 38);
-    // A check box with a text beside it.
+    // A check box with a text beside it. Only the box reacts to taps, not the text.
     static Platform::Ref<Platform::Toggle> Check(const Platform::Ref<Platform::UiRect>& parent,
                                                  std::string text, bool on, float size = 34);
     // A list that scrolls. Returns the column to which the rows have to be added, and sets `scroll` to the

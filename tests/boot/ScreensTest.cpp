@@ -365,6 +365,35 @@ TEST(ScreensTest, WorkWithoutPictures) {
     });
 }
 
+TEST(IntroStageTest, CatchesTheTapsOfAPlayerWhoSkipsIt) {
+    for (const double frame : {0.01, 0.4, 3.0})
+        InFreshProcess([frame] {
+            Screen::SetDisplay({2400, 1080});
+            int clicks = 0;
+            const auto showButton = [&] {
+                const auto canvas = UiKit::Canvas("box", 3000);
+                UiKit::Fill(
+                    UiKit::Button(canvas, "close the app", [&] { ++clicks; })->Object()->Get<UiRect>());
+            };
+            const auto tap = [] {
+                Input::Press({700, 300});
+                Input::Release({700, 300});
+            };
+            IntroStage::Play(showButton);
+            for (int i = 0; i < 4; ++i) Frame::Run(0.1);
+            for (double time = 0; time < 0.9; time += frame) {
+                for (int i = 0; i < 5; ++i) tap();
+                Frame::Run(frame);
+            }
+            while (Input::IsTapped()) Frame::Run(frame);
+            EXPECT_EQ(clicks, 0) << frame;
+            for (double time = 0; time < 0.3; time += 0.1) Frame::Run(0.1);
+            tap();
+            Frame::Run(frame);
+            EXPECT_EQ(clicks, 1) << frame;
+        });
+}
+
 TEST(IntroStageTest, FlipsOnceAfterAWhileOrAtATap) {
     InFreshProcess([] {
         int flips = 0;

@@ -297,7 +297,19 @@ TEST_F(StartTest, StopsWithoutATrustedAnswerUntilARetrySucceeds) {
         EXPECT_TRUE(QuitsOnBackButton());
         Device::System = Device::Kind::Ios;
         EXPECT_FALSE(QuitsOnBackButton());
-        Press("btn_primary");
+        // The player sees that the app tries again, even if that fails within the same frame.
+        struct SlowFrame : Component {
+            void LateUpdate() override {
+                while (!UpdateV2::Done()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        };
+        const auto slow = SceneObject::Create("slow")->Add<SlowFrame>();
+        SceneObject::Find("btn_primary")->Get<Button>()->Clicked();
+        for (int i = 0; i < 6; ++i) {
+            Frame::Run(0.05);
+            EXPECT_TRUE(SceneObject::Find("LoadingCanvas")) << i;
+        }
+        Destroy(slow);
         Await(GateScreen::IsShown);
         EXPECT_FALSE(SceneObject::Find("btn_ghost"));  // apps on iPhones do not close themselves
         EXPECT_EQ(Logged.Count("the start check again"), 1);

@@ -140,6 +140,7 @@ class Touching : public Component {
         for (const Input::Touch& touch : Input::Touches()) {
             const char* change = touch.IsCancelled ? "x" : touch.WentUp ? "-" : touch.WentDown ? "+" : "";
             touches += fmt::format("{}{} {:.0f}, ", touch.Finger, change, touch.Position.X);
+            EXPECT_TRUE((Rect{0, 0, 640, 320}).Contains(touch.Position)) << "The touch hits nothing.";
         }
         Seen.push_back(touches);
         switch (Seen.size()) {

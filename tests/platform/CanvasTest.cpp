@@ -367,7 +367,22 @@ TEST_F(CanvasTest, DrawsChangesOfTheSameFrame) {
         Ref<Needle> What;
         void LateUpdate() override { What->Height += 10; }
     };
+    // Shows an image that gets its size from Start.
+    struct Opener : Component {
+        struct Opened : Component {
+            void Start() override { Object()->Get<UiRect>()->Size = {7, 7}; }
+        };
+        Ref<Canvas> Where;
+        void DrawGui() override { Panel(Where, {0, 0}, {})->Object()->Add<Opened>(); }
+    };
     Drawing::Set(std::make_unique<Recorder>());
+    const auto opener = TheCanvas->Object()->Add<Opener>();
+    opener->Where = TheCanvas;
+    Frame::Run(0.1);
+    ASSERT_EQ(Recorder::Vertices.size(), 4u);
+    EXPECT_EQ(Recorder::Vertices[2].Position, (Vec2{14, 14}));
+    Destroy(opener);
+    Destroy(TheCanvas->Object()->Child(0));
     const auto needle = TheCanvas->NewChild("needle")->Object()->Add<Needle>();
     needle->Object()->Add<Raise>()->What = needle;
     Frame::Run(0.1);
@@ -500,6 +515,30 @@ TEST_F(CanvasTest, DrawsOnlyTheVisibleLettersOfAText) {
     Frame::Run(0.1);
     EXPECT_GT(Recorder::Vertices.back().Position.X, 1000);
     EXPECT_LT(Recorder::Vertices.size(), 4u * 200);
+    Drawing::Set(std::make_unique<Drawing>());
+}
+
+TEST_F(CanvasTest, DrawsOnlyTheVisibleImagesOfAList) {
+    Drawing::Set(std::make_unique<Recorder>());
+    const auto list = TheCanvas->NewChild("list");
+    list->ClipsChildren = true;  // 100 units wide and high
+    const auto image = Panel(list, {0.5f, 0.5f}, {20, 20});
+    const auto isDrawnAt = [&](Vec2 position) {
+        image->Box()->Position = position;
+        Recorder::Vertices.clear();
+        Frame::Run(0.1);
+        return !Recorder::Vertices.empty();
+    };
+    for (const Vec2 side : {Vec2{1, 0}, {-1, 0}, {0, 1}, {0, -1}}) {
+        for (const float scale : {1, -1}) {  // -1 mirrors the image
+            image->Object()->SetLocalScale({scale, scale, 1});
+            EXPECT_TRUE(isDrawnAt(side * 59)) << side.X << side.Y << scale;
+            EXPECT_FALSE(isDrawnAt(side * 61)) << side.X << side.Y << scale;
+        }
+        image->Edge = Graphic::Outline{.Offset = {2, 2}};
+        EXPECT_TRUE(isDrawnAt(side * 61)) << "The outline has disappeared.";
+        image->Edge.reset();
+    }
     Drawing::Set(std::make_unique<Drawing>());
 }
 

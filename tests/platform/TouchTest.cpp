@@ -144,6 +144,8 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
         {"quick taps just before a phone call", "0+A 0- 0+A 0- call | |", ""},
         {"a tap after a phone call", "0+A | call | 0+B | 0-", "B"},
         {"a finger whose end was not reported", "0+A | 0+B | | 0-", "B"},
+        {"more taps of a finger in one frame than can wait",
+         "0+A 0- 0+A 0- 1+G 1- 0+A 0- 0+B 0- 0+B 0- 0+B 0- 0+B 0- |", "ABGBBB"},
     };
     for (const double frame : {1 / 10.0, 1 / 60.0}) {
         for (const auto& [what, script, clicks] : cases) {
@@ -161,9 +163,12 @@ TEST_F(TouchTest, AButtonIsDarkOnlyWhileLiftingTheFingerWouldClickIt) {
     const std::pair<const char*, bool> steps[] = {{"0+A", true}, {"0>.", false}, {"0>A", true},
                                                   {"0-", false}, {"0+G", true},  {"0>.", false},
                                                   {"0>G", true}, {"0-", false}};
-    for (const auto& [step, isDark] : steps) {
-        Play(step + std::string(" |"), 0.1);
-        EXPECT_EQ(IsDark('A') || IsDark('G'), isDark) << step;
+    for (const bool isPaused : {true, false}) {
+        Time::SetPaused(isPaused);
+        for (const auto& [step, isDark] : steps) {
+            Play(step + std::string(" |"), 0.1);
+            EXPECT_EQ(IsDark('A') || IsDark('G'), isDark) << step << (isPaused ? " in a pause" : "");
+        }
     }
     // The colour changes evenly.
     Buttons['A']->Tints = {.Pressed = Colour::Black(), .FadeSeconds = 0.1f};
@@ -357,6 +362,102 @@ TEST_F(ListTest, AFingerMayMoveALittleDuringATap) {
             Wait(3, 0.1);
             EXPECT_EQ(Clicks, distance > longest ? "" : "R") << height;
         }
+    }
+}
+
+TEST_F(ListTest, MovesInAPauseOfTheGame) {
+    Time::SetPaused(true);
+    constexpr float end = 4500;
+    Scrolled() = 0;
+    Flick(1 / 60.0, 0, 0);
+    Wait(0.1, 1 / 60.0);
+    EXPECT_GT(Scrolled(), 250);
+    Scrolled() = end;
+    Flick(1 / 60.0, 0, 0);
+    EXPECT_GT(Scrolled(), end);
+    Wait(2, 1 / 60.0);
+    EXPECT_EQ(Scrolled(), end);
+    Time::SetPaused(false);
+}
+
+// The game shows another tab, or the newest line of a chat.
+TEST_F(ListTest, StopsWhereTheGameScrollsIt) {
+    const auto rows = List->Content;
+    // Adds a row, and scrolls to the end, which is above the top if the content is shorter than the list.
+    const auto addLine = [&] {
+        rows->NewChild("line");
+        rows->Arrange();
+        Scrolled() = rows->Size.Y - 500;
+    };
+    for (const double frame : {1 / 10.0, 1 / 60.0}) {
+        const auto expectAt = [&](float position, const char* what) {
+            for (int i = 0; i < 10; ++i) {
+                Frame::Run(frame);
+                EXPECT_EQ(Scrolled(), position) << what << ", " << frame;
+            }
+        };
+        Flick(frame, 0, 0);
+        Scrolled() = 0;
+        expectAt(0, "to the top");
+        Flick(frame, 0, 0);
+        addLine();
+        expectAt(rows->Size.Y - 500, "to a new line");
+
+        Clicks.clear();
+        Flick(frame, 0, 0);
+        Scrolled() = 0;
+        Play("0+1 | 0- |", frame);
+        EXPECT_EQ(Clicks, "R") << "A list that has stopped ignores a tap.";
+
+        // While a finger drags the list, it follows the finger from its new position.
+        Input::Press({750, 100});
+        Frame::Run(frame);
+        Input::Move({750, 200});
+        Frame::Run(frame);
+        Scrolled() = 1000;
+        Input::Move({750, 250});
+        Frame::Run(frame);
+        EXPECT_EQ(Scrolled(), 1050);
+        Input::Release({750, 250});
+        Wait(0.3, frame);
+        EXPECT_GT(Scrolled(), 1060) << "The list does not move on.";
+    }
+    while (rows->Object()->ChildCount() > 2) Destroy(rows->Object()->Child(0));
+    for (int i = 0; i < 5; ++i) {
+        addLine();
+        Frame::Run(0.01 * (i + 1));
+        EXPECT_EQ(Scrolled(), std::max(0.0f, rows->Size.Y - 500)) << i;
+    }
+}
+
+TEST_F(ListTest, ASliderKeepsAFingerThatMovesSidewaysFirst) {
+    struct Slider : Control {
+        float Value = 0;
+        Slider() { IsDraggedSideways = true; }
+        void OnDragged(Vec2 position) override { Value = position.X; }
+    };
+    const auto row = List->Content->Object()->Child(0);
+    Destroy(row->Get<Button>());
+    const auto slider = row->Add<Slider>();
+    for (const double frame : {1 / 10.0, 1 / 60.0}) {
+        const auto drag = [&](std::initializer_list<Vec2> path) {
+            Scrolled() = 0;
+            Input::Press({750, 450});
+            for (const Vec2 position : path) {
+                Frame::Run(frame);
+                Input::Move(position);
+            }
+            Frame::Run(frame);
+            const float scrolled = Scrolled();
+            Input::Release(*(path.end() - 1));
+            Frame::Run(frame);
+            return scrolled;
+        };
+        EXPECT_EQ(drag({{780, 455}, {850, 480}, {900, 300}}), 0);
+        EXPECT_EQ(slider->Value, 150);
+        EXPECT_EQ(drag({{850, 480}}), 0) << "in a single frame";
+        EXPECT_EQ(drag({{760, 480}, {900, 490}}), 40);
+        EXPECT_EQ(slider->Value, 0) << "The slider follows a finger that scrolls.";
     }
 }
 

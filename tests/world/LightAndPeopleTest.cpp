@@ -112,7 +112,9 @@ TEST_F(LightAndPeopleTest, LetsThePlayerChooseTheGraphicsLevel) {
         for (const int level : {0, 1, 2, 3}) {
             panel->Toggle();
             Frame::Run(0.1);
+            EXPECT_TRUE(panel->IsOpen());
             EXPECT_EQ(choose(level), level);
+            EXPECT_FALSE(panel->IsOpen());
             EXPECT_EQ(choose(0), level);  // the panel has disappeared
         }
         panel->Toggle();

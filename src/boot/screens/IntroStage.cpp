@@ -147,7 +147,11 @@ void IntroStage::Update() {
         return;
     }
     const double flipped = now - _flipStart;
-    if (flipped >= 1.9) return Destroy(Object());
+    // A player who skips the intro often taps several times. For a second, the tiles catch these taps,
+    // because they hide the buttons behind them. A single frame can take longer than that, so taps that
+    // arrive after it still belong to the tiles.
+    if (flipped >= 1 && !Input::IsTapped()) _tiles->CatchesClicks = false;
+    if (flipped >= 1.9 && !_tiles->CatchesClicks) return Destroy(Object());
     if (flipped >= 0.3 && !std::exchange(_hasBurst, true)) AddBurst();
 }
 
@@ -188,6 +192,7 @@ void IntroStage::BeginFlip(double now) {
     _splashCanvas->Object()->SetActive(false);
     _splash->Object()->SetActive(false);
     _tiles->Texture = _camera->Target;
+    _tiles->CatchesClicks = true;
     _tiles->Object()->SetActive(true);
     _edges->Object()->SetActive(true);
     if (const auto flipBegins = std::exchange(_flipBegins, {})) flipBegins();

@@ -75,7 +75,7 @@ class LoadingScreen::Keeper : public Component {
             left = std::clamp(sweep, 0.0f, 1.0f);
             screen.Fill->AnchorMax.X = std::clamp(sweep + 0.3f, 0.0f, 1.0f);
         } else {
-            screen.BarLength = std::min(screen.Progress, screen.BarLength + 1.5f * Time::UnscaledDelta());
+            screen.BarLength = std::min(screen.Progress, screen.BarLength + 1.5f * Time::RealDelta());
             screen.Fill->AnchorMax.X = screen.BarLength;
         }
         screen.Fill->AnchorMin.X = left;

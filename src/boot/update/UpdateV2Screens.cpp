@@ -32,7 +32,10 @@ void UpdateV2::Update() {
     GateScreen::Hide();
     state.Shown = State::Box::None;
     Retry();
-    if (state.AfterRetry) state.AfterRetry();
+    // Without a network, the check may fail immediately. The player should still see that the app has tried.
+    UI::LoadingScreen::Draw(Check::FirstStage, -1, "");
+    // Call a copy, because the function may set AfterRetry again.
+    if (const auto retried = state.AfterRetry) retried();
 }
 
 void UpdateV2::DrawGui() {

@@ -24,7 +24,7 @@ void Control::Update() {
         _fadesTo = tint;
         _fadeSeconds = Tints.FadeSeconds;
     }
-    const float seconds = Time::UnscaledDelta();
+    const float seconds = Time::RealDelta();
     const float progress = seconds < _fadeSeconds ? seconds / _fadeSeconds : 1;
     Target->StateTint = Mix(Target->StateTint, _fadesTo, progress);
     _fadeSeconds -= seconds;
@@ -49,15 +49,32 @@ float ScrollView::Overshoot() const {
     return Content->Position.Y - std::clamp(Content->Position.Y, 0.0f, scrollRange);
 }
 
-void ScrollView::Scroll(float units) {
-    if (!Content) return;
-    if (Overshoot() * units > 0) units /= 2;  // beyond its ends, the list follows only half as far
+void ScrollView::Move(float units) {
     Content->Position.Y += units;
+    _position = Content->Position.Y;
+}
+
+void ScrollView::NoticeJump() {
+    if (!Content || Content->Position.Y == _position) return;
+    _speed = 0;
+    _movements.clear();
+    // The new position may depend on rows that were added or removed in this frame.
+    Scene::CallAndLogErrors("Arrange", [&] { Content->Arrange(); });
+    if (Content) Move(-Overshoot());
+}
+
+float ScrollView::Scroll(float units) {
+    NoticeJump();
+    if (!Content) return 0;
+    if (Overshoot() * units > 0) units /= 2;  // beyond its ends, the list follows only half as far
+    Move(units);
+    return units;
 }
 
 static constexpr float springing = 12;  // how fast the overshoot decreases, per second
 
 bool ScrollView::Stop() {
+    NoticeJump();
     constexpr float slowest = 60;  // units per second; a slower list seems to stand still
     const float speed = Content ? std::max(std::abs(_speed), std::abs(Overshoot()) * springing) : 0;
     _isHeld |= speed > slowest;
@@ -70,17 +87,15 @@ void ScrollView::Drag(const Input::Touch& touch) {
     _isHeld = true;
     // A finger that was lifted in this frame has moved during half of it, on average. If it also went down in
     // this frame, its movement has probably taken longer.
-    const float seconds = Time::UnscaledDelta() * (touch.WentUp && !touch.WentDown ? 0.5f : 1);
+    const float seconds = Time::RealDelta() * (touch.WentUp && !touch.WentDown ? 0.5f : 1);
     const float units = touch.Movement.Y / Placement().Scale.Y;
     if (!_drag || std::abs(units) > std::abs(_drag->Units)) _drag = {seconds, units};
 }
 
 void ScrollView::FollowFingers() {
     const std::optional<Movement> drag = std::exchange(_drag, {});
-    if (!drag || !Content) return;
-    const float before = Content->Position.Y;
-    Scroll(drag->Units);
-    _movements.push_back({drag->Seconds, Content->Position.Y - before});
+    if (!drag) return;
+    _movements.push_back({drag->Seconds, Scroll(drag->Units)});
 
     // The speed is the average of the last 0.1 s, because a finger does not move in every frame.
     Movement sum{};
@@ -95,16 +110,18 @@ void ScrollView::FollowFingers() {
 }
 
 void ScrollView::Update() {
-    if (!Content || _isHeld) return;
+    if (_isHeld) return;
+    NoticeJump();
+    if (!Content) return;
     constexpr float slowing = 2;  // how fast the speed decreases, per second
-    const float seconds = Time::UnscaledDelta();
+    const float seconds = Time::RealDelta();
     const float left = std::exp(-slowing * seconds);  // the part of the speed that is left after this frame
-    Content->Position.Y += _speed * (1 - left) / slowing;
+    Move(_speed * (1 - left) / slowing);
     _speed *= left;
     if (std::abs(_speed) < 1) _speed = 0;
     if (const float over = Overshoot(); over != 0) {
         _speed = 0;
-        Content->Position.Y -= std::abs(over) < 0.5f ? over : over * (1 - std::exp(-springing * seconds));
+        Move(-(std::abs(over) < 0.5f ? over : over * (1 - std::exp(-springing * seconds))));
     }
 }
 

@@ -67,6 +67,9 @@ class Control : public Component {
   public:
     Ref<Graphic> Target;   // the graphic that shows the state of the control by its tint
     bool IsUsable = true;  // an unusable control does not react, and shows Tints.Disabled
+    // Set this for a slider in a scroll view. A finger that first moves sideways then stays on the control,
+    // as if there were no scroll view.
+    bool IsDraggedSideways = false;
 
     // The tints of Target in each state. They change gradually and evenly.
     struct StateTints {
@@ -191,6 +194,9 @@ class TextInput : public Control {
 
 // Shows a part of a longer list, which the player scrolls by dragging it or with the mouse wheel. It can be
 // dragged a little beyond its ends, and then springs back.
+//
+// Content->Position.Y is 0 at the top of the list, and grows as the player scrolls down. You can set it at
+// any time. The list then stops there, or at its end if that is nearer.
 class ScrollView : public UiRect {
   public:
     ScrollView() { ClipsChildren = true; }
@@ -202,9 +208,15 @@ class ScrollView : public UiRect {
 
   private:
     friend class EventSystem;
-    void Scroll(float units);  // positive values move the content up
+    // Scrolls down by this distance, or up if it is negative. Returns how far the list has really moved.
+    float Scroll(float units);
+    // Moves the content up. All movements of the list itself use this function, so that NoticeJump can tell
+    // them from those of others.
+    void Move(float units);
+    // If somebody else has set the position of the content, stops the list there.
+    void NoticeJump();
     // Stops the list because a finger touches it. If the player could see it move, the finger holds the list
-    // from now on, and the function returns true.
+    // from now on. Returns true if this or another finger holds it.
     bool Stop();
     // Reports what a finger that holds the list has done in this frame.
     void Drag(const Input::Touch& touch);
@@ -217,14 +229,16 @@ class ScrollView : public UiRect {
     struct Movement {
         float Seconds, Units;
     };
-    std::optional<Movement> _drag;     // in this frame, until FollowFingers
+    std::optional<Movement> _drag;     // what FollowFingers has to follow in this frame
     std::vector<Movement> _movements;  // of the last 0.1 s in which a finger held the list
+    float _position = 0;               // of the content, after the last call of Move
     float _speed = 0;                  // units per second
     bool _isHeld = false;              // whether a finger holds the list
 };
 
 // Arranges its active children from top to bottom, and makes them as wide as itself. Its height follows from
-// them.
+// them. Arrange is called before the column is drawn. If you need the height earlier, for example to scroll
+// to a new last row, call Arrange yourself.
 class Column : public UiRect {
   public:
     float Spacing = 0;

@@ -130,8 +130,11 @@ void EventSystem::HandleMove(const Input::Touch& touch) {
     if (finger->List && !finger->IsScrolling) {
         // How far the finger may move during a tap, in pixels: about 1.3 mm on a phone.
         const float longestTap = std::max(12.0f, 0.02f * static_cast<float>(Screen::Size().Height));
-        const bool isTap = std::abs(touch.Position.Y - touch.DownPosition.Y) <= longestTap;
-        if (!isTap || finger->List->_isHeld) {
+        const float x = std::abs(touch.Position.X - touch.DownPosition.X);
+        const float y = std::abs(touch.Position.Y - touch.DownPosition.Y);
+        if (CanUse(finger->Pressed) && finger->Pressed->IsDraggedSideways && x > std::max(y, longestTap)) {
+            finger->List = {};  // the finger stays on the control
+        } else if (y > longestTap || finger->List->_isHeld) {
             ReleaseControl(*finger);
             finger->IsScrolling = true;
         }

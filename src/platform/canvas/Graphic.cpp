@@ -97,7 +97,17 @@ void UiMesh::Append(const UiMesh& other, Vec2 offset, const Colour* tint) {
 
 // ---- Images
 
+// Whether a part of the rectangle is inside of the other one. Its width and height are negative if it is
+// mirrored.
+static bool IsPartlyIn(const Rect& clip, const Rect& rect) {
+    const auto [left, right] = std::minmax({rect.X, rect.X + rect.Width});
+    const auto [low, high] = std::minmax({rect.Y, rect.Y + rect.Height});
+    return right > clip.X && left < clip.X + clip.Width && high > clip.Y && low < clip.Y + clip.Height;
+}
+
 void Image::AddTriangles(UiMesh& into) {
+    // An image that was scrolled out of a list would only cost draw calls. Its outline may still be visible.
+    if (!Edge && !IsPartlyIn(into.Clip(), into.Placement().Pixels())) return;
     const Rect& box = into.Placement().Box;
     const Colour32 tint = ToBytes(CurrentTint());
     into.SetTexture(Shown.Texture);

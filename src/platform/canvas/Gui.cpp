@@ -137,6 +137,7 @@ void Gui::CollectItems() {
     const bool isTurned = std::exchange(state.Size, Screen::Size()) != Screen::Size();
     state.PressNow = std::exchange(state.PressNext, {});
     Scene::Get().RunGui([] { Depth = 0; });
+    Scene::Get().RunStarts();  // DrawGui may have created parts of a canvas, which is drawn next
     std::ranges::stable_sort(state.Items, std::greater(), &Item::Depth);
     // A finger that went down right after the phone was turned may have aimed at the new image.
     if (isTurned) FollowFingers();

@@ -31,7 +31,8 @@ class TextInput::Caret : public Graphic {
             into.AddQuad({textX + left, low, layout.XOf(to) - left, height}, {},
                          ToBytes(_input->SelectionTint));
         }
-        const bool isVisible = std::fmod(Time::Unscaled(), 1.0) < 0.5;  // the caret blinks
+        // The caret blinks, except in a pause.
+        const bool isVisible = Time::IsPaused() || std::fmod(Time::Unscaled(), 1.0) < 0.5;
         if (!isVisible) return;
         // Behind a text that reaches the right edge, the caret would be outside of the label.
         constexpr float width = 2;
@@ -163,7 +164,7 @@ void TextInput::OnDragged(Vec2 position) {
     const float beyond =
         distance < 0 ? std::min(x - margin, 0.0f) : std::max(x - (label.Box.Width - margin), 0.0f);
     constexpr float speed = 10;  // units per second, for each unit that the finger is beyond the margin
-    Shown->Shift -= speed * std::clamp(beyond, -3 * size, 3 * size) * Time::UnscaledDelta();
+    Shown->Shift -= speed * std::clamp(beyond, -3 * size, 3 * size) * Time::RealDelta();
     PlaceText();
     _caret = IndexAt(x);
 }

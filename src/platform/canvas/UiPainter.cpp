@@ -98,8 +98,8 @@ void UiPainter::DrawCanvasesOf(const Camera& camera) {
 
 void UiPainter::DrawScreen() {
     PrepareSystemFonts();  // early, so that the first emoji hardly has to wait
+    Gui::CollectItems();   // first, because DrawGui may show or change a canvas
     Visit(nullptr, [&](auto&... arguments) { CollectTriangles(arguments...); });
-    Gui::CollectItems();
     CollectGuiTriangles();
     DrawCollected();
 }

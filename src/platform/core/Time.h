@@ -1,5 +1,6 @@
-// The clocks of the game. Except RealNanoseconds and Real, they only advance between two frames, and stand
-// still while the game is paused or the app is in the background. Main thread only, except where noted.
+// The clocks of the game. Except RealNanoseconds and Real, they only advance between two frames. Now and
+// Unscaled stand still while the game is paused or the app is in the background. Main thread only, except
+// where noted.
 #pragma once
 
 #include <cstdint>
@@ -14,6 +15,9 @@ class Time {
     // The game time that would have passed at normal speed, without SetScale.
     static double Unscaled();
     static float UnscaledDelta();
+    // The real time that this frame adds, in seconds. Unlike the others, it is not 0 in a pause. For menus,
+    // because the player uses them in a pause, too.
+    static float RealDelta();
     static std::uint64_t FrameNumber();  // the number of frames before this one
 
     static float Scale();

@@ -34,6 +34,20 @@ struct FingerEvent {
 // and all presses that were reported after them.
 std::vector<FingerEvent> waiting;
 
+// If the frames are slow, the player can tap faster than the game handles the taps. So only the last few taps
+// of a finger wait. By the time of the older ones, the screen would show something else.
+void ForgetOldTaps(int finger) {
+    constexpr std::ptrdiff_t mostWaiting = 4;
+    const auto isPress = [finger](const FingerEvent& event) {
+        return event.Finger == finger && event.What == FingerEvent::Kind::Press;
+    };
+    if (std::ranges::count_if(waiting, isPress) <= mostWaiting) return;
+    const auto oldest = std::ranges::find_if(waiting, isPress);
+    const auto second = std::find_if(oldest + 1, waiting.end(), isPress);
+    const auto isOfFinger = [finger](const FingerEvent& event) { return event.Finger == finger; };
+    waiting.erase(std::remove_if(oldest, second, isOfFinger), second);
+}
+
 Input::Touch* Find(int finger) {
     const auto found = std::ranges::find(next.Touches, finger, &Input::Touch::Finger);
     return found == next.Touches.end() ? nullptr : &*found;
@@ -93,6 +107,7 @@ void Report(const FingerEvent& event) {
     mustWait |= touch && touch->WentUp;
     if (mustWait) {
         waiting.push_back(event);
+        ForgetOldTaps(event.Finger);
         return;
     }
     if (isPress && !touch) touch = &next.Touches.emplace_back();

@@ -36,7 +36,8 @@ class Input {
         Vec2 Position;
         bool IsDown = false;
         // Both can be true: a quick tap begins and ends between two frames. If the finger touches the screen
-        // again in the same frame, the next frame reports that.
+        // again in the same frame, the next frame reports that. Up to four taps of a finger can wait like
+        // this; if there are more, the oldest ones are forgotten.
         bool WentDown = false, WentUp = false;  // in this frame
         Vec2 DownPosition;                      // where the finger went down
         Vec2 Movement;                          // in this frame

@@ -67,10 +67,12 @@ class GraphicsQuality final : public Platform::Component {
     // ---- The panel
 
     // Creates the panel at the first call. It is hidden: the game logic needs a button of its own that calls
-    // Toggle.
+    // Toggle. The order of the panel's canvas is 60, so a UiKit::Canvas without an order of its own covers
+    // it.
     static Platform::Ref<GraphicsQuality> AttachButton();
     static Platform::Ref<GraphicsQuality> Instance() { return _instance; }  // the panel, or null
     void Toggle();                                                          // shows or hides the panel
+    bool IsOpen() const { return _panel->IsActive(); }                      // whether the panel is shown
 
   private:
     void HighlightChosenLevel();
