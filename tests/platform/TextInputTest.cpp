@@ -109,6 +109,21 @@ TEST_F(TextInputTest, TakesTheLastLetterBeforeATapInTheSameFrame) {
     EXPECT_EQ(sent, "ok");
 }
 
+TEST_F(TextInputTest, ASecondFingerTakesOverFromOneThatHasLeft) {
+    Field->SetText("abcdefgh");
+    PressAt(XOf(2));
+    Input::Move({Left, 450});
+    Frame::Run(0.1);
+    Input::Press({Left + XOf(4), 250}, 1);
+    Frame::Run(0.1);
+    Input::Release({Left + XOf(4), 250}, 1);
+    Frame::Run(0.1);
+    Frame::Run(0.1);
+    Type("-");
+    EXPECT_EQ(Field->Text(), "abcd-efgh");
+    Input::Release({Left, 450});
+}
+
 TEST_F(TextInputTest, ScrollingAListDoesNotMoveTheCaret) {
     const auto object = Field->Object();
     const auto list = object->Parent()->Get<UiRect>()->NewChild<ScrollView>("list");

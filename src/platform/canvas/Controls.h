@@ -88,8 +88,8 @@ class Control : public Component {
   protected:
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
-    // Only one finger can press a control at a time. In a scroll view, a press can turn into scrolling, so
-    // that only a tap selects the control.
+    // Only one finger can press a control at a time. If it has left the control, another one can take over.
+    // In a scroll view, a press can turn into scrolling, so that only a tap selects the control.
     virtual void OnPressed(Vec2) {}  // a finger or the mouse went down at this position, over the control
     virtual void OnDragged(Vec2) {}  // the finger's position, in every frame while the control is pressed
     virtual void OnClicked() {}      // the control was pressed, and the finger was lifted over it

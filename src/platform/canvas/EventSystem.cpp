@@ -111,8 +111,12 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
             Select({});
         return;
     }
-    // Another finger is pressing the control, and has not left it.
-    if (control->_isPressed && std::ranges::count(_fingers, control, &Finger::Pressed) > 0) return;
+    // Another finger may be pressing the control. If it has left the control, this one takes over.
+    for (Finger& other : _fingers) {
+        if (other.Pressed != control) continue;
+        if (control->_isPressed) return;
+        ReleaseControl(other);
+    }
     finger->Pressed = control;
     // Select the control only when the finger is lifted. Selecting can close the phone's keyboard, and the
     // phone then moves the image, so that a button would not be under the finger any more. But select a text
