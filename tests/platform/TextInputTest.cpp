@@ -260,10 +260,13 @@ TEST_F(TextInputTest, BackspaceErasesWholeEmojiButOnlyTheLastMarkOfALetter) {
         Field->SetText(typed);
         Type("\b");
         EXPECT_EQ(Field->Text(), left) << typed;
-        // The keyboard of a phone reports a backspace for each code point.
+        // The keyboard of a phone reports a backspace for each code point, or for each UTF-16 code unit.
         Field->SetText(typed);
         Type(std::string(static_cast<std::size_t>(codePoints(typed) - codePoints(left)), '\b'));
         EXPECT_EQ(Field->Text(), left) << typed << " with the keyboard of a phone";
+        Field->SetText(typed);
+        Type(std::string(ToUtf16(typed).size() - ToUtf16(left).size(), '\b'));
+        EXPECT_EQ(Field->Text(), left) << typed << " with the keyboard of an older phone";
     }
     Field->SetText("x👍🏽👍🏽");
     Type("\b\b\ba\b");

@@ -219,11 +219,13 @@ void TextInput::Erase(std::size_t backspaces) {
         if (end == 0) return;
         const std::size_t start = StartOfErased(_text, end);
         const std::u16string_view last = std::u16string_view(_text).substr(start, end - start);
-        // For an emoji, phones report a backspace for each of its characters. The first one erases the emoji,
-        // and the others must not erase the letters before it.
+        // For an emoji, phones report a backspace for each of its characters, and older phones for each of
+        // its UTF-16 code units. The first one erases the emoji, and the others must not erase the letters
+        // before it.
+        const std::size_t units = last.size();
         const auto characters = static_cast<std::size_t>(
             std::ranges::count_if(last, [](char16_t unit) { return (unit & 0xFC00) != 0xDC00; }));
-        backspaces -= std::min(backspaces, characters);
+        backspaces -= backspaces >= units ? units : std::min(backspaces, characters);
         if (_caret == _selectionStart) _selectionStart = start;
         EraseSelection();
     }
