@@ -124,6 +124,22 @@ TEST_F(TextInputTest, ASecondFingerTakesOverFromOneThatHasLeft) {
     Input::Release({Left, 450});
 }
 
+TEST_F(TextInputTest, AHandlerThatSetsTheSameTextAgainDoesNotMoveTheCaret) {
+    Field->Changed.Add([this](const std::string& text) { Field->SetText(text); });
+    Field->SetText("abcd");
+    TapAt(XOf(2));
+    Type("12");
+    Type("3");
+    EXPECT_EQ(Field->Text(), "ab123cd");
+}
+
+TEST_F(TextInputTest, ANewMaskIsVisibleImmediately) {
+    Field->SetText("abc");
+    Field->Mask = u'*';
+    Frame::Run(0.1);
+    EXPECT_EQ(Field->Shown->Text, "***");
+}
+
 TEST_F(TextInputTest, ScrollingAListDoesNotMoveTheCaret) {
     const auto object = Field->Object();
     const auto list = object->Parent()->Get<UiRect>()->NewChild<ScrollView>("list");

@@ -154,7 +154,7 @@ class TextInput : public Control {
     Event<const std::string&> Ended;
 
     std::string Text() const;
-    void SetText(const std::string& text);
+    void SetText(const std::string& text);  // moves the caret to the end, unless the text stays the same
 
     // Opens the phone's keyboard if an input was selected in this frame, and closes it if none is selected
     // any more. Frame::Run calls it at the end of each frame, because handlers may select several controls in
@@ -191,6 +191,7 @@ class TextInput : public Control {
     void PlaceText();
 
     std::u16string _text;
+    char16_t _shownMask = 0;          // the mask with which the label shows the text
     std::size_t _caret = 0;           // the index in _text before which the player types
     std::size_t _selectionStart = 0;  // the text between here and the caret is selected
     std::optional<TextAlign> _align;  // the label's own alignment, while a long text needs another one

@@ -52,12 +52,14 @@ void TextInput::Start() {
 std::string TextInput::Text() const { return ToUtf8(_text); }
 
 void TextInput::SetText(const std::string& text) {
-    _text = ToUtf16(text);
+    const std::u16string last = std::exchange(_text, ToUtf16(text));
+    if (_text == last) return;
     _caret = _selectionStart = _text.size();
     ShowText();
 }
 
 void TextInput::ShowText() {
+    _shownMask = Mask;
     if (Placeholder) Placeholder->SetEnabled(_text.empty());
     if (!Shown) return;
     const Rect box = Shown->Box()->Placement().Box;
@@ -108,6 +110,7 @@ void TextInput::PlaceText() {
 }
 
 void TextInput::LateUpdate() {
+    if (Mask != _shownMask) ShowText();
     PlaceText();
     _isHeld = false;
 }
