@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/Frame.h"
@@ -94,6 +95,50 @@ class TypingTest : public testing::Test {
     const Ref<TextInput> Chat = Add<TextInput>(ChatAt);
     const Ref<Button> Send = Add<Button>(SendAt);
 };
+
+TEST_F(TypingTest, LettersDoNotDriveTheCar) {
+    using Keys = std::vector<int>;
+    const int w = Key::Letter('W');
+    const auto keysOfFrame = [this] {
+        Frame::Run(0.1);
+        EXPECT_EQ(EarlyReader->Seen, LateReader->Seen);
+        return LateReader->Seen;
+    };
+    Input::PressKey(w);
+    EXPECT_EQ(keysOfFrame(), Keys{w});
+    // The player taps the chat, and types the first letter in the same slow frame.
+    Input::Press(ChatAt);
+    Input::Release(ChatAt);
+    TypeOnPhone("H");
+    Frame::Run(0.1);
+    EXPECT_EQ(LateReader->Seen, Keys());
+    TypeOnPhone("ello VSE");
+    EXPECT_EQ(keysOfFrame(), Keys());
+    EXPECT_EQ(Chat->Text(), "Hello VSE");
+    // Keys that write something on a keyboard of some country, or with the keypad.
+    const Keys writing{30, 39, 42, 45, 53, 56, 57, 84, 87, 89, 99, 100, 103, 135, 137, 225, 229, 230};
+    const Keys others{Key::Return, Key::Escape, Key::Tab,  58,      74,
+                      Key::Right,  Key::Left,   Key::Down, Key::Up, 88};
+    for (const Keys& keys : {writing, others})
+        for (const int key : keys) Input::PressKey(key);
+    EXPECT_EQ(keysOfFrame(), others);
+    for (const Keys& keys : {writing, others})
+        for (const int key : keys) Input::ReleaseKey(key);
+    // The last letters are in the frame in which the player stops typing. Then the car drives on.
+    TypeOnPhone("h\n");
+    EXPECT_EQ(keysOfFrame(), Keys{Key::Return});
+    EXPECT_FALSE(Chat->IsSelected());
+    EXPECT_EQ(keysOfFrame(), Keys{w});
+    EXPECT_FALSE(Input::WentDown(w));
+    TypeOnPhone("h");
+    EXPECT_EQ(keysOfFrame(), (Keys{Key::Letter('H'), w}));
+    // If the chat disappears, its letters are free, too.
+    Chat->Select();
+    Frame::Run(0.1);
+    Destroy(Chat->Object());
+    Frame::Run(0.1);
+    EXPECT_EQ(keysOfFrame(), Keys{w});
+}
 
 TEST_F(TypingTest, AChatGoesOnAfterEachLine) {
     Chat->Ended.Add([this](const std::string&) { SendAndGoOn(); });

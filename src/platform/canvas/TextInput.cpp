@@ -186,6 +186,7 @@ Ref<TextInput> TextInput::Current() {
 void TextInput::UpdateKeyboard() {
     const Ref<TextInput> input = Current();
     const bool isTyping = static_cast<bool>(input);
+    Input::SetTyping(isTyping);
     if (isTyping) Host::Current().SetTypingArea(input->Object()->Get<UiRect>()->Placement().Pixels());
     const bool mustCall = isTyping ? wasSelected : isKeyboardOpen;
     wasSelected = false;
@@ -195,6 +196,7 @@ void TextInput::UpdateKeyboard() {
 
 void TextInput::OnSelected() {
     wasSelected = true;
+    Input::SetTyping(true);
 }
 void TextInput::OnUnselected() {
     Scene::CallAndLogErrors("end of typing", [&] { Ended(Text()); });
