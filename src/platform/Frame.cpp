@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/FrameTimes.h"
+#include "platform/canvas/Controls.h"
 #include "platform/canvas/UiPainter.h"
 #include "platform/core/Profiler.h"
 #include "platform/core/Time.h"
@@ -132,6 +133,7 @@ static void RunFrame(double seconds) {
     Drawing::RestoreLater();
     Profiler::Measure(Profiler::Release, [&] { scene.ReleaseDestroyed(); });
     scene.LoadPending();
+    Scene::CallAndLogErrors("keyboard", TextInput::UpdateKeyboard);
     ++clocks.Frame;
 }
 

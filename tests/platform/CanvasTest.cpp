@@ -330,6 +330,7 @@ TEST_F(CanvasTest, TellsThePhoneWhereThePlayerTypes) {
     Host::Set(std::make_unique<PhoneWithKeyboard>());
     const auto field = Panel(TheCanvas, {0.5f, 0.5f}, {200, 40})->Box();
     field->Object()->Add<TextInput>()->Select();
+    Frame::Run(0.1);
     EXPECT_EQ(PhoneWithKeyboard::AreaAtOpening, (Rect{300, 210, 400, 80}));
     field->Position.Y = 50;
     Frame::Run(0.1);

@@ -109,6 +109,37 @@ TEST_F(TextInputTest, TakesTheLastLetterBeforeATapInTheSameFrame) {
     EXPECT_EQ(sent, "ok");
 }
 
+TEST_F(TextInputTest, ASecondFingerTakesOverFromOneThatHasLeft) {
+    Field->SetText("abcdefgh");
+    PressAt(XOf(2));
+    Input::Move({Left, 450});
+    Frame::Run(0.1);
+    Input::Press({Left + XOf(4), 250}, 1);
+    Frame::Run(0.1);
+    Input::Release({Left + XOf(4), 250}, 1);
+    Frame::Run(0.1);
+    Frame::Run(0.1);
+    Type("-");
+    EXPECT_EQ(Field->Text(), "abcd-efgh");
+    Input::Release({Left, 450});
+}
+
+TEST_F(TextInputTest, AHandlerThatSetsTheSameTextAgainDoesNotMoveTheCaret) {
+    Field->Changed.Add([this](const std::string& text) { Field->SetText(text); });
+    Field->SetText("abcd");
+    TapAt(XOf(2));
+    Type("12");
+    Type("3");
+    EXPECT_EQ(Field->Text(), "ab123cd");
+}
+
+TEST_F(TextInputTest, ANewMaskIsVisibleImmediately) {
+    Field->SetText("abc");
+    Field->Mask = u'*';
+    Frame::Run(0.1);
+    EXPECT_EQ(Field->Shown->Text, "***");
+}
+
 TEST_F(TextInputTest, ScrollingAListDoesNotMoveTheCaret) {
     const auto object = Field->Object();
     const auto list = object->Parent()->Get<UiRect>()->NewChild<ScrollView>("list");
@@ -245,10 +276,13 @@ TEST_F(TextInputTest, BackspaceErasesWholeEmojiButOnlyTheLastMarkOfALetter) {
         Field->SetText(typed);
         Type("\b");
         EXPECT_EQ(Field->Text(), left) << typed;
-        // The keyboard of a phone reports a backspace for each code point.
+        // The keyboard of a phone reports a backspace for each code point, or for each UTF-16 code unit.
         Field->SetText(typed);
         Type(std::string(static_cast<std::size_t>(codePoints(typed) - codePoints(left)), '\b'));
         EXPECT_EQ(Field->Text(), left) << typed << " with the keyboard of a phone";
+        Field->SetText(typed);
+        Type(std::string(ToUtf16(typed).size() - ToUtf16(left).size(), '\b'));
+        EXPECT_EQ(Field->Text(), left) << typed << " with the keyboard of an older phone";
     }
     Field->SetText("x👍🏽👍🏽");
     Type("\b\b\ba\b");

@@ -102,6 +102,22 @@ TEST(TextTest, ShowsMarkupOnlyIfItIsInvalidOrTurnedOff) {
     TextStyle raw = style;
     raw.HasMarkup = false;
     EXPECT_GT(LayOut("<b>a < b</b>", raw, {500, 50}).Width(), 2 * plain);
+    // An invisible space makes the tags of another player harmless.
+    EXPECT_FLOAT_EQ(LayOut("<\u200Bb>a < b<\u200B/b>", style, {500, 50}).Width(),
+                    LayOut("<b>a < b</b>", raw, {500, 50}).Width());
+}
+
+TEST(TextTest, ALabelTellsHowHighItHasToBeForAllLines) {
+    const auto label = SceneObject::Create("message")->Add<Label>();
+    label->Text = "one two three";
+    label->Style = Style();
+    label->Style.IsCutOff = true;
+    for (const auto& [width, lines] : {std::pair(1000.0f, 1u), {120.0f, 2u}, {60.0f, 4u}}) {
+        const float height = label->HeightAt(width);
+        EXPECT_EQ(label->Layout({0, 0, width, height}).LineCount(), lines);
+        EXPECT_EQ(label->Layout({0, 0, width, height - 1}).LineCount(), std::max(lines - 1, 1u));
+    }
+    Destroy(label->Object());
 }
 
 TEST(TextTest, SpacesLettersTheSameInLongTexts) {

@@ -15,7 +15,7 @@ const Colour& Control::StateTint() const {
     if (!IsUsable) return Tints.Disabled;
     if (_isPressed) return Tints.Pressed;
     if (_isHovered) return Tints.Highlighted;
-    return _isSelected ? Tints.Selected : Tints.Normal;
+    return IsSelected() ? Tints.Selected : Tints.Normal;
 }
 
 void Control::Update() {

@@ -14,10 +14,11 @@ class ScrollView;
 // Passes the player's input to the controls. A touch belongs to the topmost graphic that catches clicks at
 // the position where the finger went down. The control that receives it is on the object of this graphic or
 // on the nearest object above it; the same applies to scroll views. Several fingers can use different
-// controls at the same time.
+// controls at the same time. If there are several event systems, only one of them handles the input of a
+// frame.
 class EventSystem : public Component {
   public:
-    // The event system that was turned on last, or an empty reference.
+    // Of the event systems that exist, the one that was turned on last, or an empty reference.
     static Ref<EventSystem> Current();
 
     void OnEnabled() override;
@@ -48,18 +49,21 @@ class EventSystem : public Component {
     };
     // Returns nullptr if the event system was off when the finger went down.
     Finger* Find(int number);
-    void HandleTyping();  // gives the text that was typed in this frame to the selected control
-    void HandleMouse();   // highlights the control under the mouse, and handles the wheel
+    // Gives the text to the selected control, and removes it from `typed`. Each letter may make a handler
+    // select another control, which gets the rest. If no control is selected, the rest stays in `typed`.
+    static void HandleTyping(std::u16string& typed);
+    void HandleMouse();  // highlights the control under the mouse, and handles the wheel
     void HandleDown(const Input::Touch& touch);
     void HandleMove(const Input::Touch& touch);
     void HandleUp(const Input::Touch& touch);
-    void ReleaseControl(Finger& finger);       // without a click
-    void LetGo(Finger& finger);                // also releases the list
-    void Select(const Ref<Control>& control);  // an empty reference selects no control
+    void ReleaseControl(Finger& finger);              // without a click
+    void LetGo(Finger& finger);                       // also releases the list
+    static void Select(const Ref<Control>& control);  // an empty reference selects no control
 
     std::vector<Finger> _fingers;
-    Ref<Control> _hovered, _selected;
     Vec2 _lastMouse;  // the position of Input::CurrentPointer in the last frame
+    static inline Ref<Control> _hovered, _selected;
+    static inline std::uint64_t _lastFrame = 0;  // Scene::FramesBegun when input was handled last
 };
 
 // The base class of everything that the player can click.
@@ -82,32 +86,33 @@ class Control : public Component {
     } Tints;
 
     // Selects the control, which a click also does. The selected control receives the text that the player
-    // types. Does nothing if the control is unusable or off, or if there is no event system.
+    // types. Does nothing if the control is unusable or off.
     void Select();
-    bool IsSelected() const { return _isSelected; }
+    bool IsSelected() const;
 
     void Update() override;
 
   protected:
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
-    // Only one finger can press a control at a time. In a scroll view, a press can turn into scrolling, so
-    // that only a tap selects the control.
+    // Only one finger can press a control at a time. If it has left the control, another one can take over.
+    // In a scroll view, a press can turn into scrolling, so that only a tap selects the control.
     virtual void OnPressed(Vec2) {}  // a finger or the mouse went down at this position, over the control
     virtual void OnDragged(Vec2) {}  // the finger's position, in every frame while the control is pressed
     virtual void OnClicked() {}      // the control was pressed, and the finger was lifted over it
-    // Text was typed while the control was selected. "\b" is the backspace key, "\n" the return key.
+    // The player has typed while the control was selected: a letter, a mark or an emoji, "\n" with the return
+    // key, or one "\b" for each report of the backspace key.
     virtual void OnTyped(const std::string&) {}
     virtual void OnSelected() {}
     virtual void OnUnselected() {}  // called when the player or Select chooses another control, or none
 
-    void Unselect() { _isSelected = false; }  // does not call OnUnselected
+    void Unselect();  // does not call OnUnselected
 
   private:
     friend class EventSystem;
     const Colour& StateTint() const;  // the one of Tints that fits the current state
 
-    bool _isHovered = false, _isPressed = false, _isSelected = false;
+    bool _isHovered = false, _isPressed = false;
     Colour _fadesTo;         // the one of Tints that Target has, or will have in _fadeSeconds
     float _fadeSeconds = 0;  // the remaining time of the change
 };
@@ -152,10 +157,18 @@ class TextInput : public Control {
     Event<const std::string&> Ended;
 
     std::string Text() const;
-    void SetText(const std::string& text);
+    void SetText(const std::string& text);  // moves the caret to the end, unless the text stays the same
+
+    // Opens the phone's keyboard if an input was selected in this frame, and closes it if none is selected
+    // any more. Frame::Run calls it at the end of each frame, because handlers may select several controls in
+    // turn.
+    static void UpdateKeyboard();
 
   private:
+    friend class EventSystem;
     class Caret;
+    // Returns the input in which the player types, or an empty reference.
+    static Ref<TextInput> Current();
     void Start() override;
     void Update() override;
     void LateUpdate() override;
@@ -167,20 +180,21 @@ class TextInput : public Control {
     void OnSelected() override;
     void OnUnselected() override;
     void StopTyping();  // unselects the input if it is selected, and raises Ended
-    void ReportArea();  // tells the phone where the input is
     // Converts a position on the input to a distance from the left edge of the label, in the label's units.
     float XOnLabel(Vec2 position) const;
     // Returns the index in _text at which a caret is closest to x, a distance from the left edge of the
     // label. If x is outside of the label, uses the closest visible part of the text.
     std::size_t IndexAt(float x) const;
-    void PlaceCaret();      // where the finger went down, unless it has selected text since then
-    bool EraseSelection();  // returns false if nothing was selected
-    void ShowText();        // updates the label and the placeholder
+    void PlaceCaret();  // where the finger went down, unless it has selected text since then
+    void EraseSelection();
+    void Erase(std::size_t backspaces);  // handles as many reports of the backspace key
+    void ShowText();                     // updates the label and the placeholder
     // Aligns the text. If it is longer than the label, also scrolls it to the caret, except while a finger is
     // on the input.
     void PlaceText();
 
     std::u16string _text;
+    char16_t _shownMask = 0;          // the mask with which the label shows the text
     std::size_t _caret = 0;           // the index in _text before which the player types
     std::size_t _selectionStart = 0;  // the text between here and the caret is selected
     std::optional<TextAlign> _align;  // the label's own alignment, while a long text needs another one

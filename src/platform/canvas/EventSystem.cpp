@@ -2,7 +2,9 @@
 #include <cmath>
 #include <utility>
 
+#include "base/Text.h"
 #include "platform/canvas/Controls.h"
+#include "platform/canvas/Graphemes.h"
 #include "platform/canvas/Gui.h"
 #include "platform/canvas/UiPainter.h"
 #include "platform/device/Screen.h"
@@ -12,7 +14,8 @@ namespace Velmora::Platform {
 
 namespace {
 
-Ref<EventSystem> current;
+// The event systems, in the order in which they were turned on last.
+std::vector<Ref<EventSystem>> systems;
 
 // Returns the component of type T on the object, or on the nearest object above it.
 template <class T> Ref<T> Nearest(Ref<SceneObject> object) {
@@ -28,8 +31,14 @@ Vec2 ToUnitsOf(const Component& control, Vec2 pixel) {
 
 }  // namespace
 
-Ref<EventSystem> EventSystem::Current() { return current; }
-void EventSystem::OnEnabled() { current = this; }
+Ref<EventSystem> EventSystem::Current() {
+    std::erase_if(systems, [](const auto& system) { return !system; });
+    return systems.empty() ? nullptr : systems.back();
+}
+void EventSystem::OnEnabled() {
+    std::erase(systems, Ref<EventSystem>(this));
+    systems.push_back(this);
+}
 void EventSystem::OnDisabled() {
     // Empty the entries, but do not remove them: one may be in use, if a callback of a control has turned off
     // the event system.
@@ -49,11 +58,18 @@ EventSystem::Target EventSystem::TargetAt(Vec2 position) {
 }
 
 void EventSystem::Update() {
+    // Only one event system handles the input of a frame, even if a click turns it off. Otherwise, a quick
+    // tap that closes a menu would also click what is behind it.
+    const std::uint64_t frame = Scene::Get().FramesBegun;
+    if (std::exchange(_lastFrame, frame) == frame) {
+        OnDisabled();  // releases what this one has held until the other one was turned on
+        return;
+    }
     HandleMouse();
-    // The player may type the last letter and tap "send" in the same frame, so the selected control gets the
-    // text first.
-    const bool isTyping = _selected && _selected->_isSelected;
-    if (isTyping) HandleTyping();
+    // The player may type the last letter and tap "send" in the same frame, so a text input gets the text
+    // first.
+    std::u16string typed = ToUtf16(Input::Typed());
+    if (TextInput::Current()) HandleTyping(typed);
     for (const Input::Touch& touch : Input::Touches()) {
         if (touch.WentDown) Scene::CallAndLogErrors("press", [&] { HandleDown(touch); });
         Scene::CallAndLogErrors("drag", [&] { HandleMove(touch); });
@@ -62,12 +78,21 @@ void EventSystem::Update() {
         if (finger.List) finger.List->FollowFingers();
     for (const Input::Touch& touch : Input::Touches())
         if (touch.WentUp) Scene::CallAndLogErrors("release", [&] { HandleUp(touch); });
-    if (!isTyping) HandleTyping();
+    HandleTyping(typed);
 }
 
-void EventSystem::HandleTyping() {
-    if (_selected && _selected->_isSelected && !Input::Typed().empty())
-        Scene::CallAndLogErrors("typing", [&] { _selected->OnTyped(Input::Typed()); });
+void EventSystem::HandleTyping(std::u16string& typed) {
+    while (!typed.empty() && CanUse(_selected)) {
+        std::size_t length = 1;
+        if (typed[0] == '\b')
+            // A phone reports several backspaces for one emoji.
+            length = std::min(typed.find_first_not_of(u'\b'), typed.size());
+        else if (typed[0] != '\n')
+            while (!IsGraphemeStart(typed, length)) ++length;
+        const std::string part = ToUtf8(typed.substr(0, length));
+        typed.erase(0, length);
+        Scene::CallAndLogErrors("typing", [&] { _selected->OnTyped(part); });
+    }
 }
 
 void EventSystem::HandleMouse() {
@@ -89,6 +114,7 @@ EventSystem::Finger* EventSystem::Find(int number) {
 }
 
 void EventSystem::HandleDown(const Input::Touch& touch) {
+    if (!IsOn()) return;  // the touch of another finger has turned off the event system
     Finger* finger = Find(touch.Finger);
     if (finger)
         LetGo(*finger);  // this event system was off when the finger was lifted
@@ -111,8 +137,12 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
             Select({});
         return;
     }
-    // Another finger is pressing the control, and has not left it.
-    if (control->_isPressed && std::ranges::count(_fingers, control, &Finger::Pressed) > 0) return;
+    // Another finger may be pressing the control. If it has left the control, this one takes over.
+    for (Finger& other : _fingers) {
+        if (other.Pressed != control) continue;
+        if (control->_isPressed) return;
+        ReleaseControl(other);
+    }
     finger->Pressed = control;
     // Select the control only when the finger is lifted. Selecting can close the phone's keyboard, and the
     // phone then moves the image, so that a button would not be under the finger any more. But select a text
@@ -179,19 +209,27 @@ void EventSystem::LetGo(Finger& finger) {
 // ---- The selected control
 
 void EventSystem::Select(const Ref<Control>& control) {
-    const Ref<Control> last = std::exchange(_selected, control);
-    if (last && last != control && last->_isSelected) {
-        last->_isSelected = false;
+    const Ref<Control> last = std::exchange(_selected, {});
+    // The controls whose OnUnselected is running. It may select its control again and then another one, and
+    // must not be called again for that.
+    static std::vector<Ref<Control>> leaving;
+    if (last && last != control && std::ranges::count(leaving, last) == 0) {
+        leaving.push_back(last);
         Scene::CallAndLogErrors("leaving a control", [&] { last->OnUnselected(); });
+        leaving.pop_back();
     }
-    // OnUnselected may destroy the control, turn it off or select another one.
-    if (!CanUse(control) || _selected != control) return;
-    control->_isSelected = true;
+    // OnUnselected may have destroyed the control, turned it off or selected another one.
+    if (_selected || !CanUse(control)) return;
+    _selected = control;
     control->OnSelected();
 }
 
 void Control::Select() {
-    if (current && EventSystem::CanUse(this)) current->Select(this);
+    if (EventSystem::CanUse(this)) EventSystem::Select(this);
 }
+void Control::Unselect() {
+    if (IsSelected()) EventSystem::_selected = {};
+}
+bool Control::IsSelected() const { return EventSystem::_selected.Id() == Id(); }
 
 }  // namespace Velmora::Platform

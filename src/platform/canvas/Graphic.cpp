@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "platform/canvas/TextLayout.h"
@@ -144,6 +145,10 @@ Label::~Label() = default;
 const TextLayout& Label::Layout(const Rect& box) const {
     _layout->Update(Text, Style, {box.Width, box.Height});
     return *_layout;
+}
+
+float Label::HeightAt(float width) const {
+    return Layout({0, 0, width, std::numeric_limits<float>::infinity()}).Height();
 }
 
 void Label::AddTriangles(UiMesh& into) {

@@ -102,6 +102,8 @@ class Label : public Graphic {
     // within this library.
     float Shift = 0;
 
+    // Returns how high the label has to be to show all lines of its text if it is this wide, in units.
+    float HeightAt(float width) const;
     void AddTriangles(UiMesh& into) override;
     // Returns the layout of the text in a rectangle of this size. Only for use within this library.
     const TextLayout& Layout(const Rect& box) const;

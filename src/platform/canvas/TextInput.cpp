@@ -53,12 +53,14 @@ void TextInput::Start() {
 std::string TextInput::Text() const { return ToUtf8(_text); }
 
 void TextInput::SetText(const std::string& text) {
-    _text = ToUtf16(text);
+    const std::u16string last = std::exchange(_text, ToUtf16(text));
+    if (_text == last) return;
     _caret = _selectionStart = _text.size();
     ShowText();
 }
 
 void TextInput::ShowText() {
+    _shownMask = Mask;
     if (Placeholder) Placeholder->SetEnabled(_text.empty());
     if (!Shown) return;
     const Rect box = Shown->Box()->Placement().Box;
@@ -109,6 +111,7 @@ void TextInput::PlaceText() {
 }
 
 void TextInput::LateUpdate() {
+    if (Mask != _shownMask) ShowText();
     PlaceText();
     _isHeld = false;
 }
@@ -169,80 +172,84 @@ void TextInput::OnDragged(Vec2 position) {
     _caret = IndexAt(x);
 }
 
-// The id of the input that opened the phone's keyboard last. An input that is destroyed hears of it only at
-// the end of the frame, when another one may already use the keyboard, which must then stay open.
-static std::uint64_t keyboardOwner = 0;
+// ---- The phone's keyboard
 
-void TextInput::ReportArea() { Host::Current().SetTypingArea(Object()->Get<UiRect>()->Placement().Pixels()); }
+// Whether an input was selected since the last UpdateKeyboard. It may have been selected before, but the
+// player may have closed the keyboard with the back button.
+static bool wasSelected = false;
+static bool isKeyboardOpen = false;  // unless the player has closed it
+
+Ref<TextInput> TextInput::Current() {
+    const Ref<Control>& selected = EventSystem::_selected;
+    return selected ? dynamic_cast<TextInput*>(&*selected) : nullptr;
+}
+
+void TextInput::UpdateKeyboard() {
+    const Ref<TextInput> input = Current();
+    const bool isTyping = static_cast<bool>(input);
+    Input::SetTyping(isTyping);
+    if (isTyping) Host::Current().SetTypingArea(input->Object()->Get<UiRect>()->Placement().Pixels());
+    const bool mustCall = isTyping ? wasSelected : isKeyboardOpen;
+    wasSelected = false;
+    isKeyboardOpen = isTyping;
+    if (mustCall) Host::Current().ShowKeyboard(isTyping);
+}
 
 void TextInput::OnSelected() {
-    keyboardOwner = Id();
-    ReportArea();
-    Host::Current().ShowKeyboard(true);
+    wasSelected = true;
+    Input::SetTyping(true);
 }
 void TextInput::OnUnselected() {
-    if (Exists()) Scene::CallAndLogErrors("end of typing", [&] { Ended(Text()); });
-    // If the player goes on typing in another input, the keyboard stays open.
-    const Ref<EventSystem> events = EventSystem::Current();
-    const Ref<Control> next = events ? events->_selected : nullptr;
-    const bool isTypingNext =
-        EventSystem::CanUse(next) && next != Ref<Control>(this) && dynamic_cast<TextInput*>(&*next);
-    if (keyboardOwner == Id() && !isTypingNext) Host::Current().ShowKeyboard(false);
+    Scene::CallAndLogErrors("end of typing", [&] { Ended(Text()); });
 }
 void TextInput::StopTyping() {
-    if (!IsSelected()) return;
-    Unselect();
-    OnUnselected();
+    if (IsSelected()) EventSystem::Select({});
 }
-
 void TextInput::Update() {
     Control::Update();
     if (!IsUsable) StopTyping();
-    if (IsSelected()) ReportArea();
 }
 
-bool TextInput::EraseSelection() {
+// ---- Typing
+
+void TextInput::EraseSelection() {
     const auto [from, to] = std::minmax(_caret, _selectionStart);
     const std::size_t first = from;  // a copy, because `from` refers to a field that changes below
-    const std::size_t count = to - from;
-    _text.erase(first, count);
+    _text.erase(first, to - first);
     _caret = _selectionStart = first;
-    return count > 0;
 }
 
-static std::ptrdiff_t CountCodePoints(std::u16string_view text) {
-    return std::ranges::count_if(text, [](char16_t unit) { return (unit & 0xFC00) != 0xDC00; });
+void TextInput::Erase(std::size_t backspaces) {
+    while (backspaces > 0) {
+        const std::size_t end = std::max(_caret, _selectionStart);
+        if (end == 0) return;
+        const std::size_t start = StartOfErased(_text, end);
+        const std::u16string_view last = std::u16string_view(_text).substr(start, end - start);
+        // For an emoji, phones report a backspace for each of its characters, and older phones for each of
+        // its UTF-16 code units. The first one erases the emoji, and the others must not erase the letters
+        // before it.
+        const std::size_t units = last.size();
+        const auto characters = static_cast<std::size_t>(
+            std::ranges::count_if(last, [](char16_t unit) { return (unit & 0xFC00) != 0xDC00; }));
+        backspaces -= backspaces >= units ? units : std::min(backspaces, characters);
+        if (_caret == _selectionStart) _selectionStart = start;
+        EraseSelection();
+    }
 }
 
 void TextInput::OnTyped(const std::string& typed) {
+    if (typed == "\n") return StopTyping();
     const std::u16string before = _text;
-    bool hasEnded = false;
-    // The keyboard of a phone reports a backspace for each code point, so several for one emoji. The first
-    // one erases the whole emoji. This is the number of those after it, which must not erase anything else.
-    std::ptrdiff_t alreadyErased = 0;
-    for (const char16_t unit : ToUtf16(typed)) {
-        if (unit == '\n') {
-            hasEnded = true;
-            break;
-        }
-        if (unit == '\b' && alreadyErased > 0) {
-            --alreadyErased;
-            continue;
-        }
-        alreadyErased = 0;
-        const bool hadSelection = EraseSelection();
-        if (unit != '\b') {
-            _text.insert(_caret++, 1, unit);
-        } else if (!hadSelection && _caret > 0) {
-            _selectionStart = StartOfErased(_text, _caret);
-            alreadyErased = CountCodePoints(_text.substr(_selectionStart, _caret - _selectionStart)) - 1;
-            EraseSelection();
-        }
-        _selectionStart = _caret;
+    if (typed[0] == '\b') {
+        Erase(typed.size());
+    } else {
+        EraseSelection();
+        const std::u16string letter = ToUtf16(typed);
+        _text.insert(_caret, letter);
+        _caret = _selectionStart = _caret + letter.size();
     }
     ShowText();
     if (_text != before) Changed(Text());
-    if (hasEnded) StopTyping();
 }
 
 }  // namespace Velmora::Platform

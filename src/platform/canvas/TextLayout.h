@@ -20,6 +20,7 @@ class TextLayout {
     float Size() const { return _size; }
     std::size_t LineCount() const { return _lines.size(); }
     float Width() const;  // the width of the longest line
+    float Height() const { return Height(_size); }
 
     // XOf and IndexAt are for a caret in the first line. Indices count UTF-16 code units; x counts from the
     // left edge of the box.

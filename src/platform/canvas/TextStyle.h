@@ -27,7 +27,10 @@ struct TextStyle {
     bool Wraps = true;      // breaks lines at the right edge; otherwise, they continue beyond it
     bool IsCutOff = false;  // omits the lines at the end that do not fit
     float LineSpacing = 1;  // a factor for the distance between lines
-    bool HasMarkup = true;  // interprets the tags <b>, <i> and <color=#rrggbb>, and their end tags
+    // Interprets the tags <b>, <i> and <color=#rrggbb>, and their end tags. To show a text that contains
+    // names or messages of players, put an invisible space (U+200B) behind each "<" in these. Otherwise,
+    // players can use tags, too.
+    bool HasMarkup = true;
 
     bool operator==(const TextStyle&) const = default;
 };

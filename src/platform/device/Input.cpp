@@ -16,12 +16,34 @@ struct State {
     std::bitset<256> Keys, KeysWentDown;
     std::string Typed;
     bool IsTapped = false;
+    bool IsTyping = false;  // hides the keys that write a character
 };
 
 State current;  // the state that the game sees in this frame
 State next;     // the state for the next frame, with the events that were reported so far
 
 bool IsKey(int key) { return key >= 0 && key < 256; }
+
+// Whether the key writes a character on some keyboard, erases one, or changes what other keys write.
+bool IsForWriting(int key) {
+    constexpr std::pair<int, int> ranges[] = {
+        {4, 39},     // letters and digits
+        {42, 42},    // backspace
+        {44, 57},    // space, punctuation and caps lock
+        {84, 87},    // the numeric keypad, up to its enter key
+        {89, 100},   // the rest of it, and the key beside the left shift key on European keyboards
+        {103, 103},  // = on the numeric keypad
+        {133, 152},  // keys of Brazilian and Asian keyboards
+        {224, 231},  // Ctrl, Shift, Alt and AltGr
+    };
+    return std::ranges::any_of(
+        ranges, [key](const auto& range) { return key >= range.first && key <= range.second; });
+}
+
+// Returns whether the game may see the key, and it is in the set.
+bool Has(const std::bitset<256>& keys, int key) {
+    return IsKey(key) && keys[static_cast<std::size_t>(key)] && !(current.IsTyping && IsForWriting(key));
+}
 
 // ---- Fingers
 
@@ -119,8 +141,8 @@ void Report(const FingerEvent& event) {
 }  // namespace
 
 bool Input::IsTapped() { return current.IsTapped; }
-bool Input::IsDown(int key) { return IsKey(key) && current.Keys[static_cast<std::size_t>(key)]; }
-bool Input::WentDown(int key) { return IsKey(key) && current.KeysWentDown[static_cast<std::size_t>(key)]; }
+bool Input::IsDown(int key) { return Has(current.Keys, key); }
+bool Input::WentDown(int key) { return Has(current.KeysWentDown, key); }
 const std::vector<Input::Touch>& Input::Touches() { return current.Touches; }
 const Input::Pointer& Input::CurrentPointer() { return current.Pointer; }
 const std::string& Input::Typed() { return current.Typed; }
@@ -168,6 +190,12 @@ void Input::ReleaseKey(int key) {
 }
 
 void Input::ReleaseKeys() { next.Keys.reset(); }
+
+void Input::SetTyping(bool isTyping) {
+    // If the player has stopped typing in this frame, it still contains the keys of the last letters.
+    current.IsTyping |= isTyping;
+    next.IsTyping = isTyping;
+}
 
 void Input::NextFrame() {
     FollowScreenSize();

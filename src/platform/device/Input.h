@@ -27,6 +27,8 @@ class Input {
     // Whether the player has tapped, clicked or pressed any key in this frame.
     static bool IsTapped();
 
+    // While the player types into a TextInput, these are false for all keys that write a character, so that a
+    // chat does not drive the car. Return, Escape, Tab and the arrows still count.
     static bool IsDown(int key);    // whether the key is held down
     static bool WentDown(int key);  // whether it went down in this frame, even if it has been released since
 
@@ -73,6 +75,8 @@ class Input {
     // Releases all keys. Call it when the window loses the focus, because it will not hear about released
     // keys then. App::SetInBackground also calls it when the player leaves the app.
     static void ReleaseKeys();
+    // Hides the keys that write a character, or shows them again from the next frame on. TextInput calls it.
+    static void SetTyping(bool isTyping);
     // Makes the events that were reported since the last frame visible. Frame::Run calls it.
     static void NextFrame();
 };
