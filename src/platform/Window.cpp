@@ -2,16 +2,15 @@
 
 #include <SDL.h>
 
-#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <string_view>
 #include <thread>
 
 #include "platform/Frame.h"
+#include "platform/WindowInput.h"
 #include "platform/device/App.h"
 #include "platform/device/Host.h"
-#include "platform/device/Input.h"
 #include "platform/drawing/gles/GlDrawing.h"
 #include "platform/drawing/gles/OpenGl.h"
 #include "platform/sound/Speaker.h"
@@ -32,6 +31,7 @@ struct Window::Handles {
     SDL_Window* Window = nullptr;
     SDL_GLContext Context = nullptr;
 
+    WindowInput Input;
     std::optional<Speaker> Sound;
 
     ~Handles() {
@@ -106,90 +106,11 @@ void Window::UpdateDisplay() {
     Frame::SetRefreshTime(waits ? 1.0 / shownOn.refresh_rate : 0);
 }
 
-// The mouse has this id among the fingers while its button is down.
-static constexpr std::int64_t mouseId = -1;
-
-std::optional<int> Window::FingerNumber(std::int64_t id) const {
-    const auto entry = std::ranges::find(_fingers, std::optional(id));
-    if (entry == _fingers.end()) return {};
-    return static_cast<int>(entry - _fingers.begin());
-}
-
-int Window::AddFinger(std::int64_t id) {
-    if (const auto number = FingerNumber(id)) return *number;
-    auto entry = std::ranges::find(_fingers, std::optional<std::int64_t>());
-    if (entry == _fingers.end()) entry = _fingers.emplace(entry);
-    *entry = id;
-    return static_cast<int>(entry - _fingers.begin());
-}
-
-void Window::ReleaseFinger(std::int64_t id, Vec2 position) {
-    const auto number = FingerNumber(id);
-    if (!number) return;
-    Input::Release(position, *number);
-    _fingers[static_cast<std::size_t>(*number)].reset();
-}
-
-// Returns the code that Input uses for a key.
-static int KeyOf(const SDL_KeyboardEvent& event) {
-    const SDL_Scancode code = event.keysym.scancode;
-    return code == SDL_SCANCODE_AC_BACK ? Key::Escape : code;
-}
-
 void Window::HandleEvents() {
-    // Converts a position in the window, whose y points down, to pixels of the image that the app draws.
-    const auto mousePosition = [this](int x, int y) {
-        int width = 1, height = 1;
-        SDL_GetWindowSize(_handles->Window, &width, &height);
-        const PixelSize size = Screen::Size();
-        return Vec2{
-            (static_cast<float>(x) + 0.5f) * static_cast<float>(size.Width) / static_cast<float>(width),
-            static_cast<float>(size.Height) - (static_cast<float>(y) + 0.5f) *
-                                                  static_cast<float>(size.Height) /
-                                                  static_cast<float>(height)};
-    };
-    // SDL reports 0 for a finger on the first column or row of pixels, and 1 for one on the last.
-    const auto fingerPosition = [](const SDL_TouchFingerEvent& finger) {
-        const PixelSize size = Screen::Size();
-        return Vec2{finger.x * static_cast<float>(size.Width - 1) + 0.5f,
-                    (1 - finger.y) * static_cast<float>(size.Height - 1) + 0.5f};
-    };
-    for (SDL_Event event; SDL_PollEvent(&event);) switch (event.type) {
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+        _handles->Input.HandleEvent(event, _handles->Window);
+        switch (event.type) {
             case SDL_QUIT: App::IsQuitting = true; break;
-            case SDL_MOUSEMOTION: {
-                // Without a button, the mouse moves the pointer, unless a finger on the screen does.
-                const bool isFree = _fingers.empty() || !_fingers.front();
-                const auto number = FingerNumber(mouseId);
-                if (number || isFree)
-                    Input::Move(mousePosition(event.motion.x, event.motion.y), number.value_or(0));
-                break;
-            }
-            case SDL_MOUSEBUTTONDOWN:
-                if (event.button.button == SDL_BUTTON_LEFT)
-                    Input::Press(mousePosition(event.button.x, event.button.y), AddFinger(mouseId));
-                break;
-            case SDL_MOUSEBUTTONUP:
-                if (event.button.button == SDL_BUTTON_LEFT)
-                    ReleaseFinger(mouseId, mousePosition(event.button.x, event.button.y));
-                break;
-            case SDL_MOUSEWHEEL: Input::Scroll(event.wheel.preciseY); break;
-            case SDL_FINGERDOWN:
-                Input::Press(fingerPosition(event.tfinger), AddFinger(event.tfinger.fingerId));
-                break;
-            case SDL_FINGERMOTION:
-                if (const auto number = FingerNumber(event.tfinger.fingerId))
-                    Input::Move(fingerPosition(event.tfinger), *number);
-                break;
-            case SDL_FINGERUP: ReleaseFinger(event.tfinger.fingerId, fingerPosition(event.tfinger)); break;
-            case SDL_TEXTINPUT: Input::Type(event.text.text); break;
-            case SDL_KEYDOWN: {
-                const SDL_Keycode key = event.key.keysym.sym;
-                const std::string_view typed = key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "";
-                if (!event.key.repeat) Input::PressKey(KeyOf(event.key));
-                if (!typed.empty()) Input::Type(typed);
-                break;
-            }
-            case SDL_KEYUP: Input::ReleaseKey(KeyOf(event.key)); break;
             case SDL_RENDER_DEVICE_RESET: {
                 // A phone has taken away the graphics context, and SDL has created a new one. The old
                 // renderer must be destroyed before the new one exists. Otherwise it would free objects of
@@ -201,10 +122,7 @@ void Window::HandleEvents() {
                 Drawing::Replace(std::move(drawing));
                 break;
             }
-            case SDL_APP_WILLENTERBACKGROUND:
-                App::SetInBackground(true);
-                _fingers.clear();  // the phone may never report that they were lifted
-                break;
+            case SDL_APP_WILLENTERBACKGROUND: App::SetInBackground(true); break;
             case SDL_APP_DIDENTERFOREGROUND:
                 App::SetInBackground(false);
                 Frame::SkipTime();
@@ -218,13 +136,11 @@ void Window::HandleEvents() {
                     event.window.event == SDL_WINDOWEVENT_DISPLAY_CHANGED)
                     UpdateDisplay();
                 if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) App::HasFocus = true;
-                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) {
-                    App::HasFocus = false;
-                    Input::ReleaseKeys();
-                }
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) App::HasFocus = false;
                 break;
             default: break;
         }
+    }
 }
 
 void Window::Run() {
