@@ -75,16 +75,13 @@ void Build(benchmark::State& state) {
 BENCHMARK(Build)->ArgName("level")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
 void Compose(benchmark::State& state) {
-    for (auto _ : state) {
-        state.PauseTiming();
-        PaintAtlas atlas;
-        atlas.Mask = PixelPool::Rent(PaintAtlas::Size);
-        atlas.Glosses = {0.5f, 0.5f, 0.5f};
-        for (int i = 0; i < state.range(0); ++i)
-            atlas.Decals.push_back({PixelPool::Rent(PaintAtlas::Size), {}});
-        state.ResumeTiming();
-        PixelPool::Return(atlas.Compose());
-    }
+    UseMadeUpCars();
+    PaintFiles paint;
+    paint.Mask = PaintFiles::Read("cars/roadster/roadster_base.png");
+    paint.Glosses = {0.5f, 0.5f, 0.5f};
+    for (int i = 0; i < state.range(0); ++i)
+        paint.Decals.push_back({PaintFiles::Read("decals/flash.png"), {}});
+    for (auto _ : state) PixelPool::Return(paint.Compose());
 }
 BENCHMARK(Compose)->ArgName("decals")->Arg(0)->Arg(1)->Arg(4)->Unit(benchmark::kMillisecond)->UseRealTime();
 

@@ -36,6 +36,11 @@ template <class T> class MadeAhead {
         }();
         return prepared ? prepared->Get(make) : make();
     }
+    // Lets Prepare make an object again that was taken.
+    void Forget(const std::string& name) {
+        const std::scoped_lock lock(_mutex);
+        if (const auto entry = _made.find(name); entry != _made.end() && !entry->second) _made.erase(entry);
+    }
 
   private:
     std::mutex _mutex;

@@ -61,6 +61,12 @@ template <class T, class Order = std::less<>> class ReadOnce {
             return file.Value.emplace(std::move(none));
         }
     }
+    // Makes the next call of Get read the file again. Results of earlier calls for this file must not be used
+    // any more, by any thread.
+    void Forget(std::string_view path) {
+        const std::scoped_lock lock(_mutex);
+        if (const auto known = _files.find(path); known != _files.end()) _files.erase(known);
+    }
     // The number of files that were asked for, including damaged and missing ones.
     int Count() const {
         const std::scoped_lock lock(_mutex);

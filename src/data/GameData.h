@@ -68,10 +68,15 @@ class GameData {
     // and a later call tries again. `isLinear` means that the pixels are numbers instead of sRGB colours. It
     // only matters in the first call for a path.
     static Platform::Asset<Platform::Texture2D> Png(const std::string& path, bool isLinear = false);
+    // Like Png, for textures that are only needed for a time, such as those of other players' cars. Of the
+    // textures that nobody holds any more, only the last 100 are kept. Once Png has returned the same
+    // texture, it stays.
+    static Platform::Asset<Platform::Texture2D> TemporaryPng(const std::string& path);
     // Like Png, but throws an IoException if the file could not be read.
     static Platform::Asset<Platform::Texture2D> PngOrThrow(const std::string& path);
     using TextureMap = std::unordered_map<std::string, Platform::Asset<Platform::Texture2D>>;
-    // The results that Png keeps, by path. An empty asset means that the file is missing or damaged.
+    // The results that Png and TemporaryPng keep, by path. An empty asset means that the file is missing or
+    // damaged.
     static TextureMap& Textures();
     // Returns the texture of a user interface image, such as "button": from the folder ui4x, which has images
     // with four times the resolution, or else from the folder ui.

@@ -6,6 +6,7 @@
 
 #include "base/Errors.h"
 #include "base/Forever.h"
+#include "base/LastUses.h"
 #include "base/Log.h"
 #include "base/MadeAhead.h"
 #include "base/ReadOnce.h"
@@ -20,6 +21,7 @@ namespace {
 
 struct Cache {
     GameData::TextureMap Textures;
+    LastUses<std::string> Temporary;  // the paths of textures that only TemporaryPng has returned
     std::unordered_map<std::uint64_t, float> UiScales;  // by the id of the texture
 };
 
@@ -48,6 +50,35 @@ TexturePtr Read(const std::string& path, bool isLinear) {
     return texture;
 }
 
+// Returns the texture in Textures(), or reads it.
+Asset<Texture2D> Find(const std::string& path, bool isLinear) {
+    GameData::TextureMap& textures = GameData::Textures();
+    if (const auto known = textures.find(path); known != textures.end()) return known->second;
+    // No value means that the disk cannot read the file for now. Then nothing is kept in Textures().
+    static auto& results = Forever<ReadOnce<std::optional<Asset<Texture2D>>>>();
+    const auto result = results.Get(path, [&path, isLinear] {
+        const auto read = [&path, isLinear] { return Read(path, isLinear); };
+        return Asset<Texture2D>(isLinear ? read() : Fetched().TakeOrMake(path, read));
+    });
+    if (!result) return {};
+    results.Forget(path);  // so that only Textures() keeps the texture
+    return textures[path] = *result;
+}
+
+// Drops the temporary textures that nobody holds any more, except for the last ones.
+void DropUnused() {
+    constexpr std::size_t most = 100;
+    auto& textures = TheCache().Textures;
+    const auto isUnused = [&textures](const std::string& path) {
+        const auto known = textures.find(path);
+        return known == textures.end() || !known->second || known->second.HasOneOwner();
+    };
+    TheCache().Temporary.DropUnused(most, isUnused, [&textures](const std::string& path) {
+        textures.erase(path);
+        Fetched().Forget(path);  // so that FetchPng reads the file again
+    });
+}
+
 }  // namespace
 
 GameData::TextureMap& GameData::Textures() {
@@ -62,14 +93,18 @@ void GameData::FetchPng(const std::string& path) try {
 }
 
 Asset<Texture2D> GameData::Png(const std::string& path, bool isLinear) {
-    if (const auto known = Textures().find(path); known != Textures().end()) return known->second;
-    // No value means that the disk cannot read the file for now. Then nothing is kept in Textures().
-    static auto& results = Forever<ReadOnce<std::optional<Asset<Texture2D>>>>();
-    const auto& result = results.Get(path, [&path, isLinear] {
-        const auto read = [&path, isLinear] { return Read(path, isLinear); };
-        return Asset<Texture2D>(isLinear ? read() : Fetched().TakeOrMake(path, read));
-    });
-    return result ? Textures()[path] = *result : Asset<Texture2D>();
+    Platform::MainThread::Check();
+    TheCache().Temporary.Remove(path);
+    return Find(path, isLinear);
+}
+
+Asset<Texture2D> GameData::TemporaryPng(const std::string& path) {
+    const bool isNew = !Textures().contains(path);
+    const Asset<Texture2D> texture = Find(path, false);
+    LastUses<std::string>& temporary = TheCache().Temporary;
+    if (isNew || temporary.Contains(path)) temporary.Add(path);
+    if (isNew) DropUnused();
+    return texture;
 }
 
 Asset<Texture2D> GameData::PngOrThrow(const std::string& path) {

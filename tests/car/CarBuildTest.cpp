@@ -119,6 +119,7 @@ TEST_F(CarBuildTest, GivesEachSubmeshItsMaterial) {
         EXPECT_FALSE(PixelOf(*texture, 0, 0));
         Demo::DiskFaults::FailAllButChanges(GameData::Root(), 60'000);
         texture->Restore();
+        EXPECT_TRUE(Testing::RunUntil([&] { return texture->Width() == 512; }, 0.01));
         Demo::DiskFaults::FailAllButChanges("", 0);
         EXPECT_TRUE(std::ranges::equal(texture->Level(0, 0), original)) << "an image or a colour is missing";
     }
@@ -279,6 +280,26 @@ TEST_F(CarBuildTest, KeepsEqualMeshesOfSeveralCarsInMemoryOnlyOnce) {
     EXPECT_EQ(std::set(ids.begin(), ids.end()).size(), 6u);
     Destroy(first.Root);
     Destroy(second.Root);
+}
+
+// A player meets hundreds of car models and wheels in an evening.
+TEST_F(CarBuildTest, ForgetsTheImagesOfCarsAndWheelsThatAreGone) {
+    CarFlags::Current().SyncAtlas = true;
+    const auto meetCars = [](const std::string& name) {
+        for (int i = 0; i < 20; ++i) {
+            const std::string car = name + std::to_string(i);
+            PutModel(car);
+            const auto built = CarBuilder::Build(car, red, white, 0);
+            CarBuilder::WheelAtlas(Make<Texture2D>(128, 128));
+            Destroy(built.Root);
+            Frame::Run(0.01);
+        }
+        std::size_t bytes = 0;
+        for (const auto& texture : Thing::Existing<Texture>()) bytes += texture->GetShape().BytesPerLayer();
+        return bytes;
+    };
+    const std::size_t before = meetCars("early");
+    EXPECT_LT(meetCars("late"), before + 5'000'000);
 }
 
 TEST_F(CarBuildTest, MovesTheDoorsOfEachCopySeparately) {

@@ -33,6 +33,14 @@ struct CarTest : testing::Test {
         Files::Replace(path, text);
     }
 
+    // Writes the files of another car model, which looks like the made-up one.
+    static void PutModel(const std::string& car) {
+        const std::string original = *Data / "cars/roadster/";
+        Put("cars/" + car + "/body_0.0m", Files::ReadText(original + "body_0.0m"));
+        for (const char* image : {"_base.png", "_color.png"})
+            Put("cars/" + car + "/" + car + image, Files::ReadText(original + "roadster" + image));
+    }
+
     CaughtLog Logged;
 
   private:

@@ -64,21 +64,19 @@ TEST(PaintAtlas, PastesImagesWithinItsEdges) {
 }
 
 TEST(PaintAtlas, ReducesOnlyMasksWhoseSizeIsAMultipleOfTheAtlas) {
-    MainThread::Claim();
     constexpr std::size_t width = 1536;
-    const auto large = Make<Texture2D>(width, width);
-    large->Pixels()[1] = {255, 90, 0, 17};
-    large->Pixels()[width] = {255, 80, 17, 0};
-    large->Pixels()[2 * width + 2] = {200, 0, 0, 0};
-    large->Pixels()[3 * width] = {255, 255, 255, 255};  // belongs to the next row of the mask
-    large->Pixels()[4 * width + 5] = {9, 18, 27, 36};
+    Bitmap large{width, width, Pixels(width * width, Colour32{0, 0, 0, 0})};
+    large.Pixels[1] = {255, 90, 0, 17};
+    large.Pixels[width] = {255, 80, 17, 0};
+    large.Pixels[2 * width + 2] = {200, 0, 0, 0};
+    large.Pixels[3 * width] = {255, 255, 255, 255};  // belongs to the next row of the mask
+    large.Pixels[4 * width + 5] = {9, 18, 27, 36};
     const Pixels mask = PaintAtlas::MaskTo512(large);
     ASSERT_EQ(mask.size(), PaintAtlas::Size);
     EXPECT_EQ(mask[0], (Colour32{78, 18, 1, 1}));
     EXPECT_EQ(mask[512 + 1], (Colour32{1, 2, 3, 4}));
-    EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(1024, 512)).empty());
-    EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(768, 768)).empty());
-    EXPECT_TRUE(PaintAtlas::MaskTo512(Make<Texture2D>(256, 256)).empty());
+    for (const auto& [w, h] : {std::pair(1024, 512), {768, 768}, {256, 256}})
+        EXPECT_TRUE(PaintAtlas::MaskTo512({w, h, Pixels(static_cast<std::size_t>(w * h))}).empty());
 }
 
 }  // namespace

@@ -118,6 +118,26 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
     }
 }
 
+// A player enters a place with many others, whose cars are prepared at once and then built one by one.
+TEST_F(PreparationTest, BuildsManyPreparedCarsWithoutReadingTheDisk) {
+    std::vector<std::string> cars;
+    for (int i = 0; i < 60; ++i) PutModel(cars.emplace_back("guest" + std::to_string(i)));
+    std::vector<std::unique_ptr<CarBuilder::Prep>> preparations;
+    for (const std::string& car : cars) preparations.push_back(CarBuilder::Prepare(car, 0, {}, 0));
+    EXPECT_TRUE(Testing::RunUntil(
+        [&] {
+            std::erase_if(preparations, [](const auto& preparation) { return preparation->Done(); });
+            return preparations.empty();
+        },
+        0.01));
+    std::vector<std::string> read;
+    Demo::DiskFaults::RecordReads(&read);
+    for (const std::string& car : cars) Destroy(CarBuilder::Build(car, {}, {}, 0).Root);
+    Demo::DiskFaults::RecordReads(nullptr);
+    std::erase_if(read, [](const std::string& path) { return !path.starts_with(GameData::Root()); });
+    EXPECT_EQ(read, std::vector<std::string>());
+}
+
 // Gives workers of the shared pool a task that lasts until End is called.
 class BusyWorkers {
   public:

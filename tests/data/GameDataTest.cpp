@@ -269,5 +269,24 @@ TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
     });
 }
 
+TEST_F(GameDataTest, DropsTemporaryTexturesThatNobodyNeedsAnyMore) {
+    Testing::InFreshProcess([] {
+        const auto pathOf = [](int i) { return "ui/car" + std::to_string(i) + ".png"; };
+        for (int i = 0; i < 200; ++i)
+            Files::Replace(GameData::Path(pathOf(i)), Platform::EncodePng({1, 1, {{}}}));
+        const auto held = GameData::TemporaryPng(pathOf(0));
+        const std::uint64_t permanent = GameData::Png(pathOf(1)).Id();
+        const std::uint64_t dropped = GameData::TemporaryPng(pathOf(2)).Id();
+        for (int i = 1; i < 200; ++i) EXPECT_TRUE(GameData::TemporaryPng(pathOf(i)));
+        EXPECT_LT(GameData::Textures().size(), 110u);
+        EXPECT_EQ(GameData::TemporaryPng(pathOf(0)), held);
+        EXPECT_EQ(GameData::TemporaryPng(pathOf(1)).Id(), permanent);
+        std::thread([&] { GameData::FetchPng(pathOf(2)); }).join();  // reads it once more
+        Files::Delete(GameData::Path(pathOf(2)));
+        ASSERT_TRUE(GameData::TemporaryPng(pathOf(2)));
+        EXPECT_NE(GameData::TemporaryPng(pathOf(2)).Id(), dropped);
+    });
+}
+
 }  // namespace
 }  // namespace Velmora::World

@@ -67,7 +67,7 @@ void Finish(Job& job) {
 
 bool CarBuilder::AsyncAtlas() { return !CarFlags::Current().SyncAtlas; }
 
-void CarBuilder::ComposeLater(const std::string& car, const TextureAsset& atlas,
+void CarBuilder::ComposeLater(const std::string& car, const Ref<Texture2D>& atlas,
                               std::function<Pixels()> work) {
     static Ref<AtlasPump> pump;
     if (!pump) {
@@ -87,8 +87,8 @@ void CarBuilder::FinishAtlases() {
     }
 }
 
-void CarBuilder::ComposeNow(const TextureAsset& texture, PaintAtlas& atlas) {
-    Show(*texture, atlas.Compose());
+void CarBuilder::ComposeNow(const TextureAsset& texture, const PaintFiles& paint) {
+    Show(*texture, paint.Compose());
 }
 
 }  // namespace Velmora::World

@@ -101,12 +101,14 @@ CarAssembly::CarAssembly(Order order)
     }
 }
 
-CarBuilder::Built CarAssembly::Build(const PaintAtlas& colours) try {
+CarBuilder::Built CarAssembly::Build(PaintFiles paint) try {
     const double start = Perf::T();
     _result.Root = SceneObject::Create(_order.Car);
-    PaintAtlas atlas = WithMaskDecalsAndImages(colours);
+    paint.Mask = PaintFiles::Read(_dir + "/" + _order.Car + "_base.png");
+    AddDecals(paint);
+    AddImages(paint);
     const double gathered = Perf::T();
-    MakePaint(std::move(atlas), colours);
+    MakePaint(std::move(paint));
     const double painted = Perf::T();
     MakeGlass();
     const double glazed = Perf::T();
@@ -148,68 +150,53 @@ CarBuilder::ModelRef CarAssembly::Model(const Part& part, int lod) {
 
 // ---- Paint and glass
 
-PaintAtlas CarAssembly::WithMaskDecalsAndImages(PaintAtlas colours) {
-    PaintAtlas atlas = std::move(colours);
-    AddMask(atlas);
-    AddDecals(atlas);
-    AddImages(atlas);
-    return atlas;
-}
-
-void CarAssembly::AddMask(PaintAtlas& atlas) const {
-    const TextureAsset mask = GameData::Png(_dir + "/" + _order.Car + "_base.png");
-    if (!mask) return;
-    const bool hasAtlasSize = mask->Width() == PaintAtlas::Edge && mask->Height() == PaintAtlas::Edge;
-    atlas.Mask = hasAtlasSize ? PaintAtlas::CopyPixels(mask) : PaintAtlas::MaskTo512(mask);
-}
-
-void CarAssembly::AddDecals(PaintAtlas& atlas) const {
+void CarAssembly::AddDecals(PaintFiles& paint) const {
     const std::vector decalOfParts{CarBuilder::ChosenDecal{IdOf("decal"), {}}};
     for (const auto& chosen : _order.Decals.value_or(decalOfParts)) {
-        auto decal = CarBuilder::Decal(chosen.Id);
+        auto decal = CarBuilder::DecalForPaint(chosen.Id);
         if (!decal) continue;
         for (std::size_t k = 0; decal->Paints && k < 3; ++k)
             (*decal->Paints)[k] = chosen.Colours[k].value_or((*decal->Paints)[k]);
-        atlas.Decals.push_back(std::move(*decal));
+        paint.Decals.push_back(std::move(*decal));
     }
 }
 
-void CarAssembly::AddImages(PaintAtlas& atlas) {
-    std::map<std::string_view, TextureAsset> images;  // by the name of their slot
+void CarAssembly::AddImages(PaintFiles& paint) {
+    std::map<std::string_view, PngFileRef> images;  // by the name of their slot
     const auto add = [&images](std::string_view slot, const std::string& path) {
-        const TextureAsset image = GameData::Png(path);
-        if (image) images[slot] = image;
-        return image;
+        if (const PngFileRef image = PaintFiles::Read(path)) images[slot] = image;
     };
-    for (Part& part : _parts)
-        if (!part.Files.Tex.empty()) part.Image = add(part.Name, part.Folder + "/" + part.Files.Tex + ".png");
+    for (Part& part : _parts) {
+        if (part.Files.Tex.empty()) continue;
+        const std::string path = part.Folder + "/" + part.Files.Tex + ".png";
+        part.Image = GameData::TemporaryPng(path);
+        if (PaintAtlas::HasSlot(part.Name)) add(part.Name, path);
+    }
     add("color", _dir + "/" + _order.Car + "_color.png");
     if (const auto plate = CarBuilder::PlateTex(IdOf("plate"))) add("plate", "plates/" + *plate + ".png");
     for (const PaintAtlas::Slot& slot : PaintAtlas::Slots)
-        if (const auto found = images.find(slot.Name); found != images.end()) {
-            const TextureAsset& image = found->second;
-            const std::span<const Colour32> px = image->Pixels();
-            atlas.Pastes.push_back({slot.X, slot.Y, image->Width(), image->Height(), {px.begin(), px.end()}});
-        }
+        if (const auto image = images.find(slot.Name); image != images.end())
+            paint.Pastes.push_back({slot.X, slot.Y, image->second});
 }
 
-void CarAssembly::MakePaint(PaintAtlas atlas, const PaintAtlas& colours) {
-    // Until the atlas is composed, the texture is a single pixel in the colour of the first paint.
+void CarAssembly::MakePaint(PaintFiles files) {
+    const auto paint = std::make_shared<const PaintFiles>(std::move(files));
     const auto texture = Make<Texture2D>(1, 1);
-    texture->Pixels()[0] = ToBytes(atlas.Paints[0]);
-    texture->Upload();
-    texture->Recreate = [order = _order, colours] {
-        const auto newTexture = Make<Texture2D>(1, 1);
-        PaintAtlas sameAtlas = CarAssembly(order).WithMaskDecalsAndImages(colours);
-        CarBuilder::ComposeNow(newTexture, sameAtlas);
-        return newTexture;
+    // Gives `plain` the colour of the first paint, and lets a worker compose the atlas that replaces it.
+    const auto compose = [car = _order.Car, paint, shown = Ref<Texture2D>(texture)](const auto& plain) {
+        plain->Pixels()[0] = ToBytes(paint->Paints[0]);
+        plain->Upload();
+        if (CarBuilder::AsyncAtlas())
+            CarBuilder::ComposeLater(car, shown, [paint] { return paint->Compose(); });
+        else
+            CarBuilder::ComposeNow(plain, *paint);
     };
-    if (CarBuilder::AsyncAtlas()) {
-        const auto sharedAtlas = std::make_shared<PaintAtlas>(std::move(atlas));
-        CarBuilder::ComposeLater(_order.Car, texture, [sharedAtlas] { return sharedAtlas->Compose(); });
-    } else {
-        CarBuilder::ComposeNow(texture, atlas);
-    }
+    compose(texture);
+    texture->Recreate = [compose] {
+        const auto plain = Make<Texture2D>(1, 1);
+        compose(plain);
+        return plain;
+    };
     _materials->Paint = CarCubes::Paint(texture, 0);
 }
 
@@ -308,10 +295,11 @@ CarBuilder::Built CarBuilder::Build(const std::string& car, const Colour& paint,
     const bool points = std::exchange(NextPoints, false);
     const float gloss = paintInfo ? paintInfo->Gloss : 0.7f;
     const auto [gloss2, gloss3] = std::exchange(NextGloss, std::nullopt).value_or(std::pair(gloss, gloss));
-    PaintAtlas atlas;
-    atlas.Paints = {paint, paint2, paint3.value_or(paint)};
-    atlas.Glosses = {gloss, gloss2, gloss3};
-    return CarAssembly({car, lod, parts, wheel, points, std::move(decals)}).Build(atlas);
+    const Reservation reservation = TakeReservation(car);  // keeps the files in memory during the build
+    PaintFiles files;
+    files.Paints = {paint, paint2, paint3.value_or(paint)};
+    files.Glosses = {gloss, gloss2, gloss3};
+    return CarAssembly({car, lod, parts, wheel, points, std::move(decals)}).Build(std::move(files));
 }
 
 void CarBuilder::Add(const Object& root, const std::string& name, const Asset<Mesh>& mesh,

@@ -21,10 +21,9 @@ class CarAssembly {
         std::optional<std::vector<CarBuilder::ChosenDecal>> Decals;  // in place of the decal in Parts
     };
     explicit CarAssembly(Order order);
-    // `colours` has only the car's paints and glosses; the rest of the atlas is added here. Throws an
-    // IoException if there is no body model. All other errors are logged, and the car lacks what is damaged.
-    // Call this once.
-    CarBuilder::Built Build(const PaintAtlas& colours);
+    // `paint` has only the car's paints and glosses; its images are added here. Throws an IoException if
+    // there is no body model. All other errors are logged, and the car lacks what is damaged. Call this once.
+    CarBuilder::Built Build(PaintFiles paint);
 
   private:
     struct SharedMaterials;  // the materials that the body and the parts share
@@ -53,15 +52,11 @@ class CarAssembly {
 
     // ---- Paint and windows (CarAssembly.cpp)
 
-    // Returns an atlas that is ready to be composed, from one that has only the colours and glosses.
-    PaintAtlas WithMaskDecalsAndImages(PaintAtlas colours);
-    void AddMask(PaintAtlas& atlas) const;
-    void AddDecals(PaintAtlas& atlas) const;
-    void AddImages(PaintAtlas& atlas);  // adds the images that fill PaintAtlas::Slots
-    // Makes the material of painted surfaces. `colours` is needed to make its texture again after the phone
-    // has lost it.
-    void MakePaint(PaintAtlas atlas, const PaintAtlas& colours);
-    void MakeGlass();  // makes the material of the windows
+    void AddDecals(PaintFiles& paint) const;
+    // Adds the images that fill PaintAtlas::Slots. Also sets the images of the parts.
+    void AddImages(PaintFiles& paint);
+    void MakePaint(PaintFiles files);  // makes the material of painted surfaces
+    void MakeGlass();                  // makes the material of the windows
     // Returns the function that chooses the materials of a part with this image, which may be null.
     CarBuilder::MaterialOf MaterialsFor(const CarBuilder::TextureAsset& image) const;
 

@@ -21,7 +21,7 @@
 #include <utility>
 #include <vector>
 
-#include "car/paint/PaintAtlas.h"
+#include "car/paint/PaintFiles.h"
 #include "car/tables/CarInfo.h"
 #include "data/GameData.h"
 #include "formats/KqModel.h"
@@ -41,30 +41,40 @@ class CarBuilder {
 
     // ---- Preparation (CarPreparation.cpp)
 
-    struct ReservedModels;
-    // Reads the files of one car in the background. If it is destroyed before Done has returned true, the
-    // models that it has read are dropped.
+    struct ReservedFiles;
+    // What a preparation has read for the next build of a car.
+    struct Reservation {
+        std::string Car;  // its folder
+        std::shared_ptr<ReservedFiles> Files;
+        std::vector<TextureAsset> Textures;
+    };
+    // Reads the files of one car in the background. When Done has returned true, they belong to the next
+    // build of this car; if there is none, they are dropped after 100 more preparations. If the preparation
+    // is destroyed before, they are dropped, too.
     class Prep {
       public:
         // Returns whether everything has been read. Call this once a frame until it returns true.
         bool Done();
 
-        // The images that workers are reading, with their paths. Loads are loose files, Decodes are in packs.
+        // The textures that workers are reading, with their paths. Loads are loose files, Decodes are in
+        // packs.
         std::vector<std::pair<std::future<void>, std::string>> Loads, Decodes;
-        std::future<void> Models;  // ready when all models have been read
+        std::future<void> Models;  // ready when all models and the images of the paint have been read
+
+        ~Prep();
 
       private:
         friend class CarBuilder;
-        // The files that a car needs. Its models are already being read.
+        // The files that a car needs. Its models and the images of its paint are already being read.
         struct NeededFiles {
-            std::set<std::string> Images;
+            std::set<std::string> Textures;
             std::future<void> Models;
-            std::shared_ptr<ReservedModels> Reserved;
+            std::shared_ptr<ReservedFiles> Reserved;
         };
-        void ReadImages(NeededFiles files);  // starts to read the images that are not in memory yet
+        void ReadTextures(NeededFiles files);  // starts to read the textures that are not in memory yet
 
-        std::future<NeededFiles> _files;  // until Done has passed them to ReadImages
-        std::shared_ptr<ReservedModels> _reserved;
+        std::future<NeededFiles> _files;  // until Done has passed them to ReadTextures
+        Reservation _reservation;         // until Done has passed it to the next build
     };
     // Starts to read everything that Build needs for the same car. Returns null if `folder` is empty.
     // `points` is for builds with NextPoints: it also prepares exhaust pipes, lamps and the driver. `decals`
@@ -157,6 +167,7 @@ class CarBuilder {
     static std::optional<PaintAtlas::Decal> Decal(int id);
 
     // The textures that have been read from the game data. Missing and damaged files have a null texture.
+    // Textures that only cars need are removed some time after the last car that has them.
     static GameData::TextureMap& PngCache() { return GameData::Textures(); }
     static int PngCacheCount() { return static_cast<int>(PngCache().size()); }
 
@@ -167,7 +178,8 @@ class CarBuilder {
     static bool AsyncAtlas();
     // Calls work() on a worker thread. When it has finished, its pixels replace those of the texture `atlas`.
     // The log names `car`.
-    static void ComposeLater(const std::string& car, const TextureAsset& atlas, std::function<Pixels()> work);
+    static void ComposeLater(const std::string& car, const Platform::Ref<Platform::Texture2D>& atlas,
+                             std::function<Pixels()> work);
     // Shows the atlases that are finished. This happens automatically in each frame.
     static void FinishAtlases();
 
@@ -205,7 +217,7 @@ class CarBuilder {
     // ---- The paint atlas (AtlasPump.cpp)
 
     // Composes an atlas on the calling thread, and copies it into the texture.
-    static void ComposeNow(const TextureAsset& texture, PaintAtlas& atlas);
+    static void ComposeNow(const TextureAsset& texture, const PaintFiles& paint);
 
     // ---- Lists of parts, wheels, windows and decals (CarFiles.cpp)
 
@@ -222,6 +234,7 @@ class CarBuilder {
     // Returns the text of the file with the decal's colours, which is read only once. It is empty if the
     // decal has no such file, or if the disk cannot read it right now.
     static const std::string& DecalDefinition(const DecalFiles& decal);
+    static std::optional<PaintFiles::Decal> DecalForPaint(int id);   // like Decal, but with the PNG file
     static int IdOf(const PartIds& parts, const std::string& name);  // Returns 0 for a missing part.
 
     static constexpr const char* DriverFile = "person/driver/driver_man.0m";
@@ -233,12 +246,15 @@ class CarBuilder {
     // Finds the files that Build will need, and starts to read the models. Call this on a worker thread.
     static Prep::NeededFiles FindFiles(const std::string& folder, int lod, const PartIds& parts, int wheel,
                                        bool points, const std::vector<int>& decals);
+    // Returns what the oldest finished preparation of this car has read, or nothing if there is none. Build
+    // keeps it until it has ended.
+    static Reservation TakeReservation(const std::string& car);
 
     // ---- Models (CarModels.cpp)
 
     // Reads models for the next build. If the model `body` has no mounts, also reads `fullBody`, whose mounts
     // are used instead. Call this on a worker thread.
-    static void ReadModels(ReservedModels& reserved, const std::vector<std::string>& paths,
+    static void ReadModels(ReservedFiles& reserved, const std::vector<std::string>& paths,
                            const std::string& body, const std::string& fullBody);
 
     using Filter = std::function<bool(const KqModel::Submesh&)>;
@@ -249,10 +265,11 @@ class CarBuilder {
         const Platform::Vec3& pivot = {});
 };
 
-// Models that were read for a build which has not happened yet. The destructor drops the models in Paths.
-struct CarBuilder::ReservedModels {
+// What was read for a build that has not happened yet. The destructor drops the models in Paths.
+struct CarBuilder::ReservedFiles {
     std::vector<std::string> Paths;
-    ~ReservedModels();
+    std::vector<PngFileRef> PaintImages;
+    ~ReservedFiles();
 };
 
 }  // namespace Velmora::World

@@ -7,6 +7,7 @@
 #include "car/building/CarBuilder.h"
 #include "car/tables/CarFlags.h"
 #include "car/tables/TextTable.h"
+#include "data/PngDecode.h"
 
 namespace Velmora::World {
 
@@ -79,7 +80,7 @@ std::optional<std::string> CarBuilder::GlassPath(int id) {
 
 CarBuilder::TextureAsset CarBuilder::GlassTex(int id) {
     const auto path = GlassPath(id);
-    return path ? GameData::Png(*path) : nullptr;
+    return path ? GameData::TemporaryPng(*path) : nullptr;
 }
 
 CarBuilder::WheelFiles CarBuilder::WheelFilesOf(int wheelId) {
@@ -109,15 +110,21 @@ const std::string& CarBuilder::DecalDefinition(const DecalFiles& decal) {
     });
 }
 
-std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
+// Whether the image has the size of an atlas, according to the beginning of its file.
+static bool HasAtlasSize(const PngFile& image) {
+    constexpr std::size_t width = 16, height = 20, end = 24;
+    return image.Bytes.size() >= end && PngDecode::Be(image.Bytes, width) == PaintAtlas::Edge &&
+           PngDecode::Be(image.Bytes, height) == PaintAtlas::Edge;
+}
+
+std::optional<PaintFiles::Decal> CarBuilder::DecalForPaint(int id) {
     const auto files = DecalFilesOf(id);
     if (!files) return {};
-    const TextureAsset image = GameData::Png("decals/" + files->Tex + ".png");
-    if (!image || image->Width() != PaintAtlas::Edge || image->Height() != PaintAtlas::Edge) {
+    PaintFiles::Decal decal{PaintFiles::Read("decals/" + files->Tex + ".png"), {}};
+    if (!decal.Image || !HasAtlasSize(*decal.Image)) {
         Log::Info(fmt::format("decal {} '{}': no 512 texture", id, files->Tex));
         return {};
     }
-    PaintAtlas::Decal decal{PaintAtlas::CopyPixels(image), {}};
     if (const std::string& text = DecalDefinition(*files); Scan(ToLower(text), "<custom>~yes")) {
         decal.Paints.emplace();
         // A line such as "<color0> 255 250 200 20" gives the alpha, red, green and blue of a paint.
@@ -131,6 +138,12 @@ std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
     }
     Log::Info(fmt::format("decal {} '{}' {}", id, files->Tex, decal.Paints ? "3color" : "own colours"));
     return decal;
+}
+
+std::optional<PaintAtlas::Decal> CarBuilder::Decal(int id) {
+    const auto file = DecalForPaint(id);
+    auto image = file ? DecodePng(file->Image->Bytes) : std::nullopt;
+    return image ? std::optional(PaintAtlas::Decal{std::move(image->Pixels), file->Paints}) : std::nullopt;
 }
 
 }  // namespace Velmora::World

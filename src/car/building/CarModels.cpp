@@ -87,11 +87,11 @@ CarBuilder::ModelRef CarBuilder::Model(const std::string& path) {
     }
 }
 
-CarBuilder::ReservedModels::~ReservedModels() {
+CarBuilder::ReservedFiles::~ReservedFiles() {
     for (const std::string& path : Paths) TakePrepared(path);
 }
 
-void CarBuilder::ReadModels(ReservedModels& reserved, const std::vector<std::string>& paths,
+void CarBuilder::ReadModels(ReservedFiles& reserved, const std::vector<std::string>& paths,
                             const std::string& body, const std::string& fullBody) {
     const auto read = [&reserved](const std::string& path) -> ModelRef {
         reserved.Paths.push_back(path);

@@ -61,8 +61,8 @@ void CarBuilder::AddWheels(Built& car, const KqModel& body, int wheelId) {
         return AddWheels(car, body, wheelId);
     }
     const auto mesh = MeshOf(*model);
-    TextureAsset image = GameData::Png(files.Folder + "/" + files.Names.Tex + ".png");
-    if (!image) image = GameData::Png("wheels/default/default.png");
+    TextureAsset image = GameData::TemporaryPng(files.Folder + "/" + files.Names.Tex + ".png");
+    if (!image) image = GameData::TemporaryPng("wheels/default/default.png");
     const MaterialAsset material = CarCubes::Paint(WheelAtlas(image), 0);
     const float radius = std::max(model->BoundsMax.Z, 0.01f);
     for (const int kind : {FirstSideWheel, SecondSideWheel})
@@ -159,7 +159,7 @@ void CarBuilder::AddLamp(const Built& car, const std::vector<ModelRef>& models, 
         return Log::Warning(fmt::format("lamp {}: {}", lampId, error.what()));
     }
     const auto mesh = MeshOf(*model);
-    const TextureAsset image = GameData::Png("lamps/" + ToLower(row->Tex) + ".png");
+    const TextureAsset image = GameData::TemporaryPng("lamps/" + ToLower(row->Tex) + ".png");
     const MaterialAsset material =
         image ? CarCubes::Paint(LampAtlas(image, mesh->Uv0()), 0) : Mats::Standard();
     int count = 0;

@@ -1,6 +1,9 @@
 // Reads a car's models and images on worker threads, and keeps them for the build.
 #include <algorithm>
+#include <deque>
+#include <iterator>
 
+#include "base/Forever.h"
 #include "base/Futures.h"
 #include "base/Log.h"
 #include "base/Text.h"
@@ -14,6 +17,22 @@
 namespace Velmora::World {
 
 using namespace Platform;
+
+namespace {
+
+// Those of finished preparations, for cars that have not been built yet. The oldest comes first.
+std::deque<CarBuilder::Reservation>& Reservations() {
+    static auto& reservations = Forever<std::deque<CarBuilder::Reservation>>();
+    return reservations;
+}
+
+// The textures that workers are still reading for preparations that were destroyed.
+auto& Abandoned() {
+    static auto& textures = Forever<decltype(CarBuilder::Prep::Loads)>();
+    return textures;
+}
+
+}  // namespace
 
 CarBuilder::Prep::NeededFiles CarBuilder::FindFiles(const std::string& folder, int lod, const PartIds& parts,
                                                     int wheel, bool points, const std::vector<int>& decals) {
@@ -31,36 +50,39 @@ CarBuilder::Prep::NeededFiles CarBuilder::FindFiles(const std::string& folder, i
     };
 
     const std::string dir = "cars/" + folder;
-    std::vector<std::string> images{dir + "/" + folder + "_base.png", dir + "/" + folder + "_color.png"};
+    std::vector<std::string> textures;
+    std::vector<std::string> paint{dir + "/" + folder + "_base.png", dir + "/" + folder + "_color.png"};
     addLevels(dir, "body");
     for (const std::string& part : PartDirs(dir)) {
         const auto row = DefaultPart(dir + "/" + part, idOf(part));
         if (!row) continue;
-        if (!row->Tex.empty()) images.push_back(dir + "/" + part + "/" + row->Tex + ".png");
+        if (!row->Tex.empty()) textures.push_back(dir + "/" + part + "/" + row->Tex + ".png");
+        if (!row->Tex.empty() && PaintAtlas::HasSlot(part)) paint.push_back(textures.back());
         addLevels(dir + "/" + part, row->Mesh);
     }
-    if (const auto plate = PlateTex(idOf("plate"))) images.push_back("plates/" + *plate + ".png");
-    if (const auto glass = GlassPath(idOf("glass"))) images.push_back(*glass);
+    if (const auto plate = PlateTex(idOf("plate"))) paint.push_back("plates/" + *plate + ".png");
+    if (const auto glass = GlassPath(idOf("glass"))) textures.push_back(*glass);
     for (const int id : decals)
         if (const auto decal = DecalFilesOf(id)) {
-            images.push_back("decals/" + decal->Tex + ".png");
+            paint.push_back("decals/" + decal->Tex + ".png");
             DecalDefinition(*decal);  // keeps the text for the build
         }
     if (const int lamp = idOf("lamp"); lamp > 0)
         if (const auto row = DefaultPart("lamps", lamp)) {
-            images.push_back("lamps/" + ToLower(row->Tex) + ".png");
+            textures.push_back("lamps/" + ToLower(row->Tex) + ".png");
             addModel(ModelFile("lamps", ToLower(row->Mesh), 2));
         }
     const WheelFiles wheels = WheelFilesOf(wheel);
-    images.push_back(wheels.Folder + "/" + wheels.Names.Tex + ".png");
-    images.push_back("wheels/default/default.png");
+    textures.push_back(wheels.Folder + "/" + wheels.Names.Tex + ".png");
+    textures.push_back("wheels/default/default.png");
     addModel(ModelFile(wheels.Folder, wheels.Names.Mesh, 2));
-    std::erase_if(images, [](const std::string& path) { return !GameData::Exists(path); });
+    std::erase_if(textures, [](const std::string& path) { return !GameData::Exists(path); });
 
     const std::string body = ModelFile(dir, "body", lod).value_or("");
     const std::string fullBody = ModelFile(dir, "body", 0).value_or(body);
-    const auto reserved = std::make_shared<ReservedModels>();
+    const auto reserved = std::make_shared<ReservedFiles>();
     auto reading = WorkerPool::Shared().Run([=] {
+        for (const std::string& path : paint) reserved->PaintImages.push_back(PaintFiles::Read(path));
         ReadModels(*reserved, models, body, fullBody);
         CarCubes::FetchImages();
     });
@@ -69,7 +91,7 @@ CarBuilder::Prep::NeededFiles CarBuilder::FindFiles(const std::string& folder, i
     Text(DoorTimesFile(dir));
     CarInfo::Of(folder).DefaultPaint();
     if (points || lod > 1) EffectScene::Fetch(DriverFile, DriverFolder);
-    return {{images.begin(), images.end()}, std::move(reading), reserved};
+    return {{textures.begin(), textures.end()}, std::move(reading), reserved};
 }
 
 std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
@@ -77,20 +99,34 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
                                                       std::optional<std::vector<int>> decals) {
     if (folder.empty()) return nullptr;
     CarFlags::Current();  // The main thread must be the first to read the start words.
+    std::erase_if(Abandoned(), [](const auto& texture) {
+        const auto& [reading, path] = texture;
+        if (!IsReady(reading)) return false;
+        GameData::TemporaryPng(path);  // takes it from the worker, so that it does not stay in memory
+        return true;
+    });
     auto preparation = std::make_unique<Prep>();
+    preparation->_reservation.Car = folder;
     if (!decals) decals = {IdOf(parts, "decal")};
     preparation->_files =
         WorkerPool::Shared().Run([=] { return FindFiles(folder, lod, parts, wheel, points, *decals); });
     return preparation;
 }
 
-void CarBuilder::Prep::ReadImages(NeededFiles files) {
+CarBuilder::Prep::~Prep() {
+    for (auto* textures : {&Decodes, &Loads}) std::ranges::move(*textures, std::back_inserter(Abandoned()));
+}
+
+void CarBuilder::Prep::ReadTextures(NeededFiles files) {
     Models = std::move(files.Models);
-    _reserved = std::move(files.Reserved);
-    for (const std::string& path : files.Images) {
-        if (PngCache().contains(path)) continue;
-        auto& images = DataPak::Has(path) ? Decodes : Loads;
-        images.emplace_back(WorkerPool::Shared().Run([path] { GameData::FetchPng(path); }), path);
+    _reservation.Files = std::move(files.Reserved);
+    for (const std::string& path : files.Textures) {
+        if (PngCache().contains(path)) {
+            _reservation.Textures.push_back(GameData::TemporaryPng(path));
+            continue;
+        }
+        auto& textures = DataPak::Has(path) ? Decodes : Loads;
+        textures.emplace_back(WorkerPool::Shared().Run([path] { GameData::FetchPng(path); }), path);
     }
 }
 
@@ -98,21 +134,34 @@ bool CarBuilder::Prep::Done() {
     if (_files.valid()) {
         if (!IsReady(_files)) return false;
         try {
-            ReadImages(_files.get());
+            ReadTextures(_files.get());
         } catch (const std::exception& error) {
             // The preparation ends here. The build will read the files itself.
             Log::Warning(std::string("car prep: ") + error.what());
         }
     }
-    for (auto* images : {&Decodes, &Loads})
-        for (; !images->empty(); images->pop_back()) {
-            const auto& [reading, path] = images->back();
+    for (auto* textures : {&Decodes, &Loads})
+        for (; !textures->empty(); textures->pop_back()) {
+            const auto& [reading, path] = textures->back();
             if (!IsReady(reading)) return false;
-            GameData::Png(path);  // makes a texture from the decoded image
+            _reservation.Textures.push_back(GameData::TemporaryPng(path));
         }
     if (Models.valid() && !IsReady(Models)) return false;
-    if (_reserved) _reserved->Paths.clear();  // Now the models belong to the next build.
+    if (!_reservation.Files) return true;
+    // The player may never see the car, so old reservations are dropped.
+    constexpr std::size_t mostReservations = 100;
+    Reservations().push_back(std::move(_reservation));
+    if (Reservations().size() > mostReservations) Reservations().pop_front();
     return true;
+}
+
+CarBuilder::Reservation CarBuilder::TakeReservation(const std::string& car) {
+    const auto found = std::ranges::find(Reservations(), car, &Reservation::Car);
+    if (found == Reservations().end()) return {};
+    Reservation reservation = std::move(*found);
+    Reservations().erase(found);
+    reservation.Files->Paths.clear();  // Now the models belong to the build.
+    return reservation;
 }
 
 }  // namespace Velmora::World

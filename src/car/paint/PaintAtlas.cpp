@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "base/Forever.h"
+#include "base/LastUses.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora::World {
@@ -48,19 +49,13 @@ void PixelPool::Return(Pixels px) {
 
 // ---- Masks
 
-Pixels PaintAtlas::CopyPixels(const Asset<Texture2D>& image) {
-    const std::span<const Colour32> source = image->Pixels();
-    Pixels px = PixelPool::Rent(source.size());
-    std::ranges::copy(source, px.begin());
-    return px;
-}
-
-Pixels PaintAtlas::MaskTo512(const Asset<Texture2D>& image) {
-    const int width = image->Width();
-    if (image->Height() != width || width < 2 * Edge || width % Edge != 0) return {};
+Pixels PaintAtlas::MaskTo512(Bitmap image) {
+    const int width = image.Width;
+    if (image.Height != width || width < Edge || width % Edge != 0) return {};
+    if (width == Edge) return std::move(image.Pixels);
     const int block = width / Edge;
-    const std::span<const Colour32> source = image->Pixels();
-    Pixels px = PixelPool::Rent(Size);
+    const std::span<const Colour32> source = image.Pixels;
+    Pixels px(Size);
     auto target = px.begin();
     for (int row = 0; row < Edge; ++row)
         for (int column = 0; column < Edge; ++column) {
@@ -84,7 +79,7 @@ Pixels PaintAtlas::MaskTo512(const Asset<Texture2D>& image) {
 
 // ---- Composing
 
-Pixels PaintAtlas::Compose() {
+Pixels PaintAtlas::Compose() const {
     Pixels px = PixelPool::Rent(Size);
     if (Mask.empty()) {
         std::ranges::fill(px, Colour32{0, 0, 0, 255});
@@ -98,8 +93,6 @@ Pixels PaintAtlas::Compose() {
         });
     }
     for (const Paste& image : Pastes) PasteOnto(px, image);
-    PixelPool::Return(std::move(Mask));
-    for (Decal& decal : Decals) PixelPool::Return(std::move(decal.Px));
     return px;
 }
 
@@ -182,10 +175,19 @@ static Asset<Texture2D> MakeTexture(const Asset<Texture2D>& image, int x, int y)
 Asset<Texture2D> PaintAtlas::TextureWithImageAt(const Asset<Texture2D>& image, int x, int y) {
     using ImageAndPosition = std::tuple<std::uint64_t, int, int>;
     static auto& textures = Forever<std::map<ImageAndPosition, Asset<Texture2D>>>();
-    Asset<Texture2D>& texture = textures[{image.Id(), x, y}];
-    if (texture) return texture;
-    texture = MakeTexture(image, x, y);
-    texture->Recreate = [=] { return MakeTexture(image, x, y); };
+    static auto& uses = Forever<LastUses<ImageAndPosition>>();
+    const ImageAndPosition key{image.Id(), x, y};
+    const auto known = textures.find(key);
+    Asset<Texture2D> texture = known == textures.end() ? nullptr : known->second;
+    if (!texture) {
+        texture = textures[key] = MakeTexture(image, x, y);
+        texture->Recreate = [=] { return MakeTexture(image, x, y); };
+    }
+    uses.Add(key);
+    constexpr std::size_t mostUnused = 16;
+    uses.DropUnused(
+        mostUnused, [](const ImageAndPosition& other) { return textures.at(other).HasOneOwner(); },
+        [](const ImageAndPosition& other) { textures.erase(other); });
     return texture;
 }
 

@@ -2,6 +2,7 @@
 // some parts in fixed positions. Any thread may compose one.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <optional>
 #include <string_view>
@@ -13,7 +14,7 @@ namespace Velmora::World {
 
 using Pixels = std::vector<Platform::Colour32>;  // row by row, the bottom row first
 
-// Fill in the public fields, then call Compose once. Positions on the atlas are those of an image's top left
+// Fill in the public fields, then call Compose. Positions on the atlas are those of an image's top left
 // corner, in pixels from the top left corner of the atlas.
 struct PaintAtlas {
     static constexpr int Edge = 512;  // width and height in pixels
@@ -32,6 +33,9 @@ struct PaintAtlas {
                                                 {"frontbumper", 384, 448},
                                                 {"rearbumper", 448, 448},
                                                 {"plate", 384, 448}}};
+    static bool HasSlot(std::string_view name) {
+        return std::ranges::find(Slots, name, &Slot::Name) != Slots.end();
+    }
 
     using Colours = std::array<Platform::Colour, 3>;
     // An image that covers the whole atlas. If the decal has paints, red, green and blue are their amounts,
@@ -53,20 +57,18 @@ struct PaintAtlas {
     std::vector<Decal> Decals;
     std::vector<Paste> Pastes;
 
-    // Returns the atlas: red, green and blue are the colour, alpha is the gloss. Afterwards, the
-    // buffers of the mask and of the decals belong to the PixelPool.
-    Pixels Compose();
+    // Returns the atlas: red, green and blue are the colour, alpha is the gloss. The buffer comes from the
+    // PixelPool.
+    Pixels Compose() const;
 
-    // Copies the pixels of a texture into a buffer from the PixelPool.
-    static Pixels CopyPixels(const Platform::Asset<Platform::Texture2D>& image);
-    // Reduces a larger mask to 512 x 512 pixels, by the mean of each square block. The mask must be square,
-    // and its width a multiple of 512 from 1024 on; otherwise returns no pixels.
-    static Pixels MaskTo512(const Platform::Asset<Platform::Texture2D>& image);
+    // Returns a mask with 512 x 512 pixels. Reduces a larger one, by the mean of each square block. The mask
+    // must be square, and its width a multiple of 512; otherwise returns no pixels.
+    static Pixels MaskTo512(Platform::Bitmap image);
     // Copies an image onto an atlas. Pixels outside of the atlas are dropped.
     static void PasteOnto(std::span<Platform::Colour32> atlas, const Paste& image);
     // Returns a texture of the size of an atlas, with this image and otherwise transparent, as the models of
-    // wheels, lamps and windows need it. Textures are kept, so that each one is made only once. Main thread
-    // only.
+    // wheels, lamps and windows need it. Cars with the same image share the texture. Of the textures that no
+    // car has any more, only the last 16 are kept. Main thread only.
     static Platform::Asset<Platform::Texture2D> TextureWithImageAt(
         const Platform::Asset<Platform::Texture2D>& image, int x, int y);
 
