@@ -318,11 +318,19 @@ TEST_F(SoundTest, ChangesNeverCauseClicks) {
          }},
         {"has a filter again", [&] { voice->SetFilter(fill(0.3f)); }},
         {"has a filter and stops", [&] { voice->Stop(); }},
-        {"has a filter and plays to its end", [&] {
+        {"has a filter and plays to its end",
+         [&] {
              voice->Play();
              Hear(0.01);
              last = 0.3f;
              voice->Loops = false;
+         }},
+        {"loses its filter right before its end", [&] {
+             voice->SetFilter(fill(0.3f));
+             voice->Play();
+             Hear(0.099);
+             last = 0.3f;
+             voice->SetFilter({});
          }}};
     for (const std::size_t frames : {4, 480, 1024}) {
         voice->SetFilter(fill(0.3f));
