@@ -113,8 +113,11 @@ struct SoundSource::Voice {
         if (Clips.IsAtEnd() && !_isOnRamp) HasEnded = true;
         if (OwnFilter) {
             Scene::CallAndLogErrors("sound filter", [&] { (*OwnFilter)(own, 2); });
+            // An unstable filter returns larger and larger numbers, and then NaN. This must not spoil the
+            // sound of other voices.
+            constexpr float largest = 1000;
             std::ranges::replace_if(
-                own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
+                own, [](float sample) { return !(std::abs(sample) <= largest); }, 0.0f);
         }
         _jumpHider.Pass(own, std::exchange(HasOtherFilter, false));
     }
