@@ -193,14 +193,17 @@ TEST_F(SoundTest, InvalidNumbersDoNotSilenceOtherSources) {
     const auto other = Object()->Add<SoundSource>();
     const auto source = Object()->Add<SoundSource>();
     source->Clip = other->Clip = Tone(1);
-    source->SetFilter([](std::span<float> samples, int) { std::ranges::fill(samples, nan); });
     source->Play();
     other->Play();
     source->PlayOnce(source->Clip, nan);
     source->Pitch = source->Volume = nan;
     Listener::SetVolume(nan);
     Frame::Run(0.1);
-    EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f);
+    constexpr float largest = std::numeric_limits<float>::max();
+    for (const float level : {nan, largest, -largest}) {
+        source->SetFilter([level](std::span<float> samples, int) { std::ranges::fill(samples, level); });
+        EXPECT_NEAR(Hear(0.1).Left, toneStrength, 0.02f) << "The filter returns " << level;
+    }
 }
 
 TEST_F(SoundTest, PlaysEverySampleExactlyOnce) {
@@ -318,11 +321,19 @@ TEST_F(SoundTest, ChangesNeverCauseClicks) {
          }},
         {"has a filter again", [&] { voice->SetFilter(fill(0.3f)); }},
         {"has a filter and stops", [&] { voice->Stop(); }},
-        {"has a filter and plays to its end", [&] {
+        {"has a filter and plays to its end",
+         [&] {
              voice->Play();
              Hear(0.01);
              last = 0.3f;
              voice->Loops = false;
+         }},
+        {"loses its filter right before its end", [&] {
+             voice->SetFilter(fill(0.3f));
+             voice->Play();
+             Hear(0.099);
+             last = 0.3f;
+             voice->SetFilter({});
          }}};
     for (const std::size_t frames : {4, 480, 1024}) {
         voice->SetFilter(fill(0.3f));

@@ -60,7 +60,7 @@ struct SoundSource::Voice {
     std::atomic<double> Seconds = 0;  // the position in the clip that is playing
 
     // While the mixer has this voice, everything below may only be used with Mixer::Mutex locked, except
-    // Clips.Loops.
+    // Clips.Loops and Clips.HasPlayedClips.
     ClipReader Clips;
     std::shared_ptr<const SoundSource::Filter> OwnFilter;
     bool HasOtherFilter = false;  // whether OwnFilter has changed since the last samples that were heard
@@ -113,8 +113,11 @@ struct SoundSource::Voice {
         if (Clips.IsAtEnd() && !_isOnRamp) HasEnded = true;
         if (OwnFilter) {
             Scene::CallAndLogErrors("sound filter", [&] { (*OwnFilter)(own, 2); });
+            // An unstable filter returns larger and larger numbers, and then NaN. This must not spoil the
+            // sound of other voices.
+            constexpr float largest = 1000;
             std::ranges::replace_if(
-                own, [](float sample) { return !std::isfinite(sample); }, 0.0f);
+                own, [](float sample) { return !(std::abs(sample) <= largest); }, 0.0f);
         }
         _jumpHider.Pass(own, std::exchange(HasOtherFilter, false));
     }
@@ -256,7 +259,8 @@ void Sound::Render(std::span<float> samples) {
         // The main thread removes the voices that have ended (UpdateVoices).
         if (voice->HasEnded || (isPaused && voice->IsSilent())) continue;
         voice->AddTo(samples, mixer.Own, isPaused ? StereoFrame{} : voice->Volumes(mixer.Volume));
-        if (voice->HasEnded && voice->OwnFilter) mixer.FadeOut(*voice, true);
+        // The last sample may be loud if the voice has a filter, or had one until just now.
+        if (voice->HasEnded) mixer.FadeOut(*voice, true);
     }
     for (float& sample : samples) sample = std::clamp(sample, -1.0f, 1.0f);
 }
