@@ -1,6 +1,6 @@
 // The windows of traffic cars whose body is a single mesh: dark, half transparent, and with reflections.
 order 3000
-fixed _Src 5
+fixed _Src 1
 fixed _Dst 10
 fixed _EnvFactor 0.5
 fixed _SunColor 1 1 1 1
@@ -14,4 +14,4 @@ matrix _SunRot
 global _KqEnvWeather
 include Shaders/Cars
 pixel
-vec4 Pixel() { return Fogged(vec4(vec3(0.02) + CarReflection(), 0.5)); }
+vec4 Pixel() { return Window(vec3(0.02), 0.5); }

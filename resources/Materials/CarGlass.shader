@@ -1,6 +1,6 @@
 // Windows of cars: lit and reflecting like the paint. The alpha channel of the texture is the opacity.
 order 3000
-fixed _Src 5
+fixed _Src 1
 fixed _Dst 10
 texture _MainTex
 cube _EnvCube
@@ -16,5 +16,5 @@ include Shaders/Cars
 pixel
 vec4 Pixel() {
     vec4 glass = Texel();
-    return Fogged(vec4(glass.rgb * CarLight() + CarReflection(), glass.a));
+    return Window(glass.rgb * CarLight(), glass.a);
 }

@@ -13,3 +13,9 @@ vec3 CarReflection() {
     vec3 sun = texture(_SunCube, mat3(_SunRot) * mirrored.xzy).rgb * _SunColor.rgb * _SunColor.a;
     return (sky + sun) * _KqEnvWeather.rgb * mix(0.25, 1.0, pow(max(0.0, 1.0 - abs(dot(view, normal))), 3.0));
 }
+
+// Returns the colour of a window, already multiplied by its opacity. So the material must add it unchanged ("_Src 1").
+// If blending did the multiplication, it would first limit the reflected sun, which is brighter than 1.
+vec4 Window(vec3 colour, float opacity) {
+    return vec4(Fogged(vec4(colour + CarReflection(), 1.0)).rgb * opacity, opacity);
+}

@@ -36,6 +36,7 @@ static void ShowFinalError(const std::exception& error) {
 }
 
 void Loader::Start() try {
+    Platform::Screen::KeepAwake(false);  // in case a game has loaded the boot scene again
     // Only one client may use the folder: two would overwrite each other's game code and data.
     static const FolderLock lock(Platform::App::DataFolder);
     World::GameData::ReloadArgs();
@@ -118,11 +119,14 @@ void Loader::StartGame() {
         if (!type)
             throw InvalidDataException(fmt::format("{} {} has no {}", game.Name, game.Version, rootType));
         Log::Info(fmt::format("game code: {} {} -> {}", game.Name, game.Version, rootType));
+        // Players with a gamepad, and those who watch others, never touch the screen.
+        Platform::Screen::KeepAwake();
         (*type)(*Object());
         // From now on, the game logic decides what the back button does. It may already have destroyed this
         // component, for example by loading another scene.
         if (Exists()) SetEnabled(false);
     } catch (const std::exception& error) {
+        Platform::Screen::KeepAwake(false);
         Log::Error(fmt::format("game code: {}: {}", TypeNameOf(error), error.what()));
         UI::LoadingScreen::StayUntilNextDraw();
     }

@@ -11,6 +11,7 @@ namespace Velmora::Platform {
 void App::End() {
     IsQuitting = true;
     Scene::Get().DestroyAll();
+    Preferences::SaveChanges();
     Preferences::WaitUntilSaved();
     WorkerPool::Shared().Stop();
     IoThreads::Stop();

@@ -132,6 +132,7 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         const std::string id = Server.Updates.PublishCode(Game, 42);
         Server.Updates.SetAppSection(R"("state":"recommended","store":"play","newBuild":43,"channel":"beta")",
                                      R"("sw":["a"],"startTimeoutSeconds":60,"data":{"ver":"9"})");
+        Screen::KeepAwake();  // by a game that loads the boot scene again
         Boot();
         AwaitBox("UpdateRecommended");
         EXPECT_FALSE(FakeHost::IsKeptAwake);
@@ -140,7 +141,7 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         Await([] { return FakeHost::IsKeptAwake; });  // during the download
         Await(GameRuns);
         Frame::Run(0.05);
-        EXPECT_FALSE(FakeHost::IsKeptAwake);
+        EXPECT_TRUE(FakeHost::IsKeptAwake);
         EXPECT_FALSE(QuitsOnBackButton());
         EXPECT_FALSE(GateScreen::IsShown());
         // The boot scene was loaded twice, and the loading screen must not stay after that.

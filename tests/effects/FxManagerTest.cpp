@@ -223,6 +223,14 @@ TEST_F(FxManagerTest, EndsAnEffectThatWasOverBeforeTheAppStarted) {
     EXPECT_FALSE(player);
 }
 
+TEST_F(FxManagerTest, EndsAnEffectWhoseLengthHasWrappedAround) {
+    Save("wrapped", {.Class = "ReFx", .Body = EffectBody(0u - 1000)});
+    Frame::Run(2);
+    const auto player = ShowFileOn(Car, "wrapped", Once);
+    Frame::Run(0.01);
+    EXPECT_FALSE(player);
+}
+
 TEST_F(FxManagerTest, ShowsGroupsAtAnchors) {
     const auto first = FxManager::ShowGroupAnchored("all", World, false, 60);
     ASSERT_EQ(first.size(), 3u);
@@ -285,7 +293,8 @@ TEST_F(FxManagerTest, TurnsEffectsWithTheWheels) {
         return std::atan2(rotation[7], rotation[4]);
     };
     constexpr float infinity = std::numeric_limits<float>::infinity();
-    for (const float speed : {infinity, 1e7f}) {  // the second is as far in one frame as in hours of driving
+    // At the second speed, the car covers in one frame what usually takes hours.
+    for (const float speed : {infinity, 1e7f}) {
         Car->MetresPerSecond = {0, 0, speed};
         Frame::Run(0.05);
     }

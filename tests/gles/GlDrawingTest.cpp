@@ -221,15 +221,17 @@ TEST_F(GlDrawingTest, BlendsAndMasksAsTheMaterialSays) {
     }
 }
 
+// A camera with an effect draws into half floats if it is HDR.
+struct CopiesImage : PostEffect {
+    void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
+        Drawing::Current().Copy(source, target);
+    }
+};
+
 // The graphics level decides whether the main camera draws into bytes, which limit colours to 0 to 1, or into
 // half floats.
 TEST_F(GlDrawingTest, DrawsEffectsWithTheSameColoursIntoBytesAndHalfFloats) {
-    struct Same : PostEffect {
-        void Apply(const Asset<RenderTexture>& source, const Asset<RenderTexture>& target) override {
-            Drawing::Current().Copy(source, target);
-        }
-    };
-    Eye->Object()->Add<Same>();
+    Eye->Object()->Add<CopiesImage>();
     Eye->ClearColour = {0.5f, 0.25f, 0.75f};
     struct Layer {
         int Source, Destination, Operation;
@@ -286,6 +288,28 @@ TEST_F(GlDrawingTest, DrawsEffectsWithTheSameColoursIntoBytesAndHalfFloats) {
                 AddSquare(material, block, {Mat4::Placement({0, 0, --z / 4}, {}, Vec3::One())});
             }
             ExpectNear(DrawAndReadPixel(3, 3), one.Result);
+        }
+}
+
+// The reflected sun is brighter than 1, and must only be limited after it was multiplied by the opacity.
+TEST_F(GlDrawingTest, ReflectsTheSunOnCarWindowsAtEachGraphicsLevel) {
+    Eye->Object()->Add<CopiesImage>();
+    Eye->ClearColour = Colour::Black();
+    Square->SetNormals(std::vector<Vec3>(4));  // without a direction, it reflects like a very flat surface
+    const auto white = Make<Cubemap>(1);
+    for (int face = 0; face < 6; ++face) white->Pixels(face)[0] = {255, 255, 255, 255};
+    white->Upload();
+    for (const auto& [name, light] : {std::pair{"Materials/CarGlass", 0.5f}, {"Materials/AiCarGlass", 0.76f}})
+        for (const bool isHdr : {false, true}) {
+            SCOPED_TRACE(std::string(name) + (isHdr ? ", half floats" : ", bytes"));
+            const auto glass = CopyMaterial(name);
+            glass->SetMainTexture(OneColour({0, 0, 0, 0.25f}));
+            for (const char* cube : {"_SunCube", "_EnvCube"}) glass->Set(cube, Asset<Texture>(white));
+            glass->Set("_SunColor", Colour{1, 1, 1, 2});
+            Eye->IsHdr = isHdr;
+            Eye->AfterBlended.clear();
+            AddSquare(glass);
+            ExpectNear(DrawAndReadPixel(3, 3), {light, light, light});
         }
 }
 

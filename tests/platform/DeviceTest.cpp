@@ -165,6 +165,28 @@ TEST(PreferencesTest, AreSavedInTheBackground) {
     EXPECT_EQ(Files::ReadText(path), "{\n \"level\": 2\n}");
 }
 
+TEST(PreferencesTest, AreSavedWhenThePlayerLeavesTheApp) {
+    const Testing::TempFolder folder;
+    App::DataFolder = folder.Path;
+    const std::string path = folder / "preferences.json";
+    const auto leaveApp = [] {
+        App::SetInBackground(true);
+        Preferences::WaitUntilSaved();
+        App::SetInBackground(false);
+    };
+    const int handler = App::BackgroundChanged.Add([](bool) { Preferences::SetInt("level", 3); });
+    Demo::DiskFaults::SetFreeSpace(0);
+    leaveApp();
+    App::BackgroundChanged.Remove(handler);
+    EXPECT_FALSE(Files::Exists(path));
+    Demo::DiskFaults::SetFreeSpace(-1);
+    leaveApp();
+    EXPECT_EQ(Files::ReadText(path), "{\n \"level\": 3\n}");
+    Files::Delete(path);
+    leaveApp();
+    EXPECT_FALSE(Files::Exists(path)) << "Preferences are saved although nothing has changed.";
+}
+
 TEST(InputTest, ReportsEventsInTheNextFrameOnly) {
     Input::Press({10, 20});
     EXPECT_FALSE(Input::IsTapped());

@@ -27,6 +27,9 @@ class CarCatalog {
     // car is built only once for each colour, as a hidden object that is then copied;
     // CarBuilder::Prepare(folder, 0, {}, 0) prepares that. If the hidden object was destroyed, the car is
     // built again. Main thread only.
+    //
+    // The hidden objects stay in memory until the app ends. So use this for cars with a few colours, such as
+    // traffic, and CarLook::Build for the cars of players, who choose any colour.
     static Platform::Ref<Platform::SceneObject> Clone(const std::string& folder,
                                                       const Platform::Colour& paint,
                                                       const Platform::Ref<Platform::SceneObject>& parent);

@@ -56,7 +56,9 @@ struct FxInstance {
 
     // Returns the car's model or the anchor, or null if that has been destroyed.
     Place Body() const { return IsAnchored ? Anchor : ModelOf(Car); }
-    bool IsOver(std::uint32_t now) const { return !Repeats && now - StartedAt >= Length; }
+    // Whether the current file has been played. As in the PC game, this is immediately true if the length has
+    // wrapped around, because something in the file ends before it begins.
+    bool IsOver(std::uint32_t now) const;
 
     // Makes the effect repeat until it is ended.
     void Repeat() {

@@ -7,7 +7,8 @@
 namespace Velmora::Protocol::GameServer {
 
 // The request to log in. The client versions KR2013 and TH609 have layouts of their own. A received message
-// does not say which layout it uses, so Read takes the first one that fits its length exactly.
+// does not say which layout it uses, so Read takes the usual one or that of TH609 if its length fits exactly,
+// or else that of KR2013.
 struct PqUserLogin : NamedPacket<PqUserLogin> {
     PACKET(PqUserLogin)
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <string_view>
+#include <unordered_map>
 
 #include "base/Errors.h"
 #include "physics/runtime/cpu/Cpu.h"
@@ -46,10 +48,30 @@ FieldGrid::CellRange FieldGrid::CellsOf(const FieldBox& box) {
             Floor(box.Max.Y / Cell)};
 }
 
+FieldGrid::TileTriangles::TileTriangles(std::string name, std::span<const float> corners,
+                                        std::vector<bool> ground)
+    : Name(std::move(name)), Ground(std::move(ground)) {
+    // The index of each point in the current block. The key is the point's bytes, so 0 and -0 stay different.
+    std::unordered_map<std::string_view, std::uint16_t> indices;
+    Corners.reserve(corners.size() / 3);
+    for (std::size_t i = 0; i < corners.size(); i += 3) {
+        if (i % (9 * BlockSize) == 0) {
+            indices.clear();
+            FirstPoints.push_back(Points.size());
+        }
+        const float* point = &corners[i];
+        const auto [known, isNew] =
+            indices.try_emplace({reinterpret_cast<const char*>(point), 3 * sizeof(float)},
+                                static_cast<std::uint16_t>(Points.size() - FirstPoints.back()));
+        if (isNew) Points.push_back({point[0], point[1], point[2]});
+        Corners.push_back(known->second);
+    }
+    Points.shrink_to_fit();
+}
+
 FieldPoint FieldGrid::TileTriangles::Corner(std::int32_t triangle, int corner) const {
-    const float* point =
-        &Corners[9 * static_cast<std::size_t>(triangle) + 3 * static_cast<std::size_t>(corner)];
-    return {point[0], point[1], point[2]};
+    const auto t = static_cast<std::size_t>(triangle);
+    return Points[FirstPoints[t / BlockSize] + Corners[3 * t + static_cast<std::size_t>(corner)]];
 }
 
 // Sorts the triangles into cells. Checks the number of cells before allocating memory for them, because the
@@ -62,8 +84,10 @@ FieldGrid::Tile::Tile(TrianglesPointer triangles) : Triangles(std::move(triangle
     auto refuse = [this](const char* why) {
         throw InvalidDataException(fmt::format("field tile {}: {}", Triangles->Name, why));
     };
-    if (!std::ranges::all_of(Triangles->Corners, [](float c) { return std::isfinite(c); }))
-        refuse("a corner is not finite");
+    const auto isFinite = [](const FieldPoint& p) {
+        return std::isfinite(p.X) && std::isfinite(p.Y) && std::isfinite(p.Z);
+    };
+    if (!std::ranges::all_of(Triangles->Points, isFinite)) refuse("a corner is not finite");
 
     Extents.reserve(Triangles->Ground.size());
     for (std::int32_t t = 0; t < count; ++t)
@@ -114,10 +138,7 @@ void FieldGrid::Add(const std::string& name, std::vector<float> corners, std::ve
     if (corners.size() != 9 * ground.size())
         throw IndexException(fmt::format("field tile {}: {} triangles have {} coordinates", name,
                                          ground.size(), corners.size()));
-    auto triangles = std::make_shared<TileTriangles>();
-    triangles->Name = name;
-    triangles->Corners = std::move(corners);
-    triangles->Ground = std::move(ground);
+    auto triangles = std::make_shared<TileTriangles>(name, corners, std::move(ground));
     TilePointer tile = std::make_shared<const Tile>(triangles);
 
     const std::scoped_lock lock(_mutex);

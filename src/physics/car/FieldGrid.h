@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -56,12 +57,20 @@ class FieldGrid : public IFieldTriangles {
         std::int32_t X0, X1, Y0, Y1;
     };
 
-    // The triangles of a tile. They stay in memory forever, because an id must not change its meaning.
+    // The triangles of a tile. They stay in memory forever, because an id must not change its meaning. So
+    // they are stored compactly: most points are corners of several triangles, and are stored only once.
     struct TileTriangles {
-        std::string Name;
+        TileTriangles(std::string name, std::span<const float> corners, std::vector<bool> ground);
+
+        const std::string Name;
         std::int32_t First = 0;  // id of the first triangle
-        std::vector<float> Corners;
-        std::vector<bool> Ground;
+        const std::vector<bool> Ground;
+        std::vector<FieldPoint> Points;
+        // Three for each triangle: the indices of its corners in Points. They have only 16 bits, so they
+        // begin anew in each block of triangles, and FirstPoints has the index of each block's first point.
+        std::vector<std::uint16_t> Corners;
+        std::vector<std::size_t> FirstPoints;
+        static constexpr std::size_t BlockSize = 1 << 14;  // triangles, with at most 3 * 2^14 points
 
         std::int32_t Count() const { return static_cast<std::int32_t>(Ground.size()); }
         bool Has(std::int32_t id) const { return First <= id && id < First + Count(); }

@@ -6,6 +6,7 @@
 #include "base/Log.h"
 #include "platform/device/Device.h"
 #include "platform/device/Input.h"
+#include "platform/device/Preferences.h"
 
 namespace Velmora::Platform {
 
@@ -26,6 +27,7 @@ void App::SetInBackground(bool isInBackground) {
         Input::ReleaseKeys();
     }
     BackgroundChanged.CallAll([](const std::exception& error) { Log::Error(error.what()); }, isInBackground);
+    if (isInBackground) Preferences::SaveChanges();  // last, because the handlers may have changed some
 }
 
 void App::CreateDataFolder() {

@@ -35,17 +35,16 @@ struct App {
     // leaves, this is the last chance to do something on the main thread before the frames stop.
     static inline Event<bool> BackgroundChanged;
     // Sets IsInBackground. If that is a change, raises BackgroundChanged, and when the player leaves the app,
-    // also ends all touches (Input::CancelTouches) and releases all keys. The window makes this call; a
-    // program without a window must make it itself. Main thread only.
+    // also ends all touches (Input::CancelTouches), releases all keys, and saves the preferences. The window
+    // makes this call; a program without a window must make it itself. Main thread only.
     static void SetInBackground(bool isInBackground);
     // Set this to end the program after the current frame, or immediately in the background.
     static inline std::atomic<bool> IsQuitting = false;
 
     // Shuts the app down, and must be the last call of the program, even after an error. Destroys all
-    // objects, waits until the preferences are saved, and stops all worker and network threads, so that none
-    // of them uses static objects while these are destroyed. After that, the process has to end, because
-    // nothing can be started again. The window makes this call; a program without a window must make it
-    // itself.
+    // objects, saves the preferences, and stops all worker and network threads, so that none of them uses
+    // static objects while these are destroyed. After that, the process has to end, because nothing can be
+    // started again. The window makes this call; a program without a window must make it itself.
     static void End();
 };
 

@@ -1,5 +1,6 @@
 #include "platform/device/Preferences.h"
 
+#include <atomic>
 #include <future>
 #include <nlohmann/json.hpp>
 
@@ -15,7 +16,8 @@ namespace {
 
 using nlohmann::json;
 
-std::future<void> saving;  // the last call of Save; its thread first waits for the call before it
+std::future<void> saving;              // the last call of Save; its thread first waits for the call before it
+std::atomic<bool> hasChanges = false;  // whether something has changed since the last successful Save
 
 std::string FilePath() { return Files::Join(App::DataFolder, "preferences.json"); }
 
@@ -65,6 +67,11 @@ const json* Find(std::string_view key) {
     return found == values.end() ? nullptr : &*found;
 }
 
+void Set(std::string_view key, json value) {
+    Values()[std::string(key)] = std::move(value);
+    hasChanges = true;
+}
+
 }  // namespace
 
 bool Preferences::Has(std::string_view key) { return Find(key) != nullptr; }
@@ -84,11 +91,9 @@ std::string Preferences::Text(std::string_view key, std::string_view otherwise) 
     return value && value->is_string() ? value->get<std::string>() : std::string(otherwise);
 }
 
-void Preferences::SetFloat(std::string_view key, float value) { Values()[std::string(key)] = value; }
-void Preferences::SetInt(std::string_view key, int value) { Values()[std::string(key)] = value; }
-void Preferences::SetText(std::string_view key, std::string_view value) {
-    Values()[std::string(key)] = value;
-}
+void Preferences::SetFloat(std::string_view key, float value) { Set(key, value); }
+void Preferences::SetInt(std::string_view key, int value) { Set(key, value); }
+void Preferences::SetText(std::string_view key, std::string_view value) { Set(key, value); }
 
 void Preferences::Save() {
     if (!Current().IsRead) {
@@ -104,9 +109,15 @@ void Preferences::Save() {
             Files::Replace(path, text);
         } catch (const IoException& error) {
             Log::Warning(std::string("preferences: not saved: ") + error.what());
+            hasChanges = true;
         }
     };
+    hasChanges = false;
     saving = std::async(std::launch::async, std::move(write));
+}
+
+void Preferences::SaveChanges() {
+    if (hasChanges) Save();
 }
 
 void Preferences::WaitUntilSaved() {
@@ -120,6 +131,7 @@ void Preferences::WaitUntilSaved() {
 void Preferences::Clear() {
     Current() = {.Folder = App::DataFolder, .IsRead = true};
     WaitUntilSaved();
+    hasChanges = false;
     Files::Delete(FilePath());
 }
 

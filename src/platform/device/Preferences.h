@@ -23,6 +23,9 @@ class Preferences {
     // yet, logs a warning, too, and saves everything at the next use of this class, or when the app ends, if
     // the disk can read them by then.
     static void Save();
+    // Calls Save if something has changed since the last successful one. The app does this when the player
+    // leaves it and when it ends, so nothing is lost if a phone ends the app in the background.
+    static void SaveChanges();
     static void WaitUntilSaved();
     // Deletes all preferences, on the disk, too.
     static void Clear();

@@ -25,9 +25,10 @@ class Screen {
     // swapped when the phone is turned. {0, 0} returns to the size of the display. `fullScreen` chooses
     // whether a window fills the display. Main thread only.
     static void SetRenderSize(PixelSize size, bool fullScreen);
-    // Keeps the display on while the app is in front, until KeepAwake(false) is called. Otherwise, the phone
-    // switches the display off if the player does not touch it for a while. So call this when a drive begins,
-    // and KeepAwake(false) when it ends. Main thread only.
+    // Keeps the display on while the app is in front, until KeepAwake(false) is called. After that, the phone
+    // switches the display off if the player does not touch it for a while. The app makes this call when the
+    // game logic starts. To save the battery, a game logic can call KeepAwake(false) while it only waits for
+    // the player, for example at its login, and KeepAwake() when a drive begins. Main thread only.
     static void KeepAwake(bool on = true);
     // Keeps the display on as long as this object exists, whatever the game logic tells KeepAwake. For work
     // that the player waits for, such as a download. Main thread only.

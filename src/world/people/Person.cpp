@@ -174,7 +174,9 @@ Person::PosePosition Person::CurrentPose() const {
 Bounds Person::BoxAroundPose() const {
     const auto [before, after, part] = CurrentPose();
     const auto poses = static_cast<std::size_t>(_anim->Frames);
-    Bounds box = _model->Box;  // vertices without a bone stay there
+    // Vertices without an animated bone stay in the model's box. If only the second bone of a vertex is not
+    // animated, its weight is missing, and the vertex moves towards the origin.
+    Bounds box = Joined(_model->Box, {});
     for (std::size_t first = 0; first < _anim->T.size(); first += poses) {
         const Vec3& from = _anim->T[first + before];
         const Vec3& to = _anim->T[first + after];

@@ -142,8 +142,26 @@ TEST(FieldGrid, KeepsOnlyTheTrianglesOfTilesThatThePlayerHasLeft) {
     visit(tiles);
     const std::int64_t before = Testing::HeapUse::BytesInUse;
     for (int tile = 0; tile < tiles; ++tile) visit(tile);
-    EXPECT_LT((Testing::HeapUse::BytesInUse - before) / (tiles * rows * rows), 40) << "bytes per triangle";
+    EXPECT_LT((Testing::HeapUse::BytesInUse - before) / (tiles * rows * rows), 22) << "bytes per triangle";
     EXPECT_GT(visit(0), 0u);  // the ground is there again when the player comes back
+}
+
+TEST(FieldGrid, KeepsTheExactCornersOfATileWithMorePointsThan16BitsCanCount) {
+    constexpr int triangles = 100'000;
+    std::vector<float> corners;
+    for (int i = 0; i < triangles; ++i) {
+        const float x = 0.01f * static_cast<float>(i);
+        corners.insert(corners.end(), {x, 0, 0, x, 1, x, x + 0.01f, 0, 0});
+    }
+    FieldGrid grid;
+    grid.Add("tile", corners, std::vector<bool>(triangles));
+    std::vector<float> read;
+    for (int i = 0; i < triangles; ++i) {
+        const FieldTriangle triangle = grid.Triangle(i);
+        for (const FieldPoint& p : {triangle.A, triangle.B, triangle.C})
+            read.insert(read.end(), {p.X, p.Y, p.Z});
+    }
+    EXPECT_EQ(read, corners);
 }
 
 // Several threads add and prepare tiles while one activates them and another one queries the grid.

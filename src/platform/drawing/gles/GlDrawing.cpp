@@ -292,12 +292,10 @@ void GlDrawing::DrawBatch(const Batch& batch) {
 }
 
 void GlDrawing::LimitTarget(const Batch& batch, Limit limit) {
-    constexpr int minimum = 3;
-    constexpr int maximum = 4;
     constexpr int onlyAlpha = 1;
     const GlState before = *_state;
     GlState state = before;
-    state.Operation = limit == Limit::ColoursAboveZero ? maximum : minimum;
+    state.Operation = limit == Limit::ColoursAboveZero ? BlendOperation::Maximum : BlendOperation::Minimum;
     state.Constant = limit == Limit::ColoursAboveZero ? 0.0f : 1.0f;
     if (limit == Limit::AlphaBelowOne) state.Mask = onlyAlpha;
     state.WritesDepth = false;

@@ -26,12 +26,18 @@ GlState GlState::Of(const std::function<PropertyValue(Property)>& valueOf) {
         const PropertyValue found = valueOf(property);
         return found.Numbers.empty() ? defaultValue : static_cast<int>(found.Float());
     };
+    const auto factor = [&](Property property, BlendFactor defaultValue) {
+        constexpr int last = static_cast<int>(BlendFactor::OneMinusSourceAlpha);
+        return static_cast<BlendFactor>(std::clamp(value(property, static_cast<int>(defaultValue)), 0, last));
+    };
+    constexpr int lastOperation = static_cast<int>(BlendOperation::Maximum);
     const PropertyNames& names = PropertyNames::Get();
-    GlState state{.Source = std::clamp(value(names.Source, 1), 0, 10),
-                  .Destination = std::clamp(value(names.Destination, 0), 0, 10),
-                  .Operation = std::clamp(value(names.Operation, 0), 0, 4),
-                  .Mask = value(names.Mask, 15),
-                  .Cull = value(names.Cull, 2)};
+    GlState state{
+        .Source = factor(names.Source, BlendFactor::One),
+        .Destination = factor(names.Destination, BlendFactor::Zero),
+        .Operation = static_cast<BlendOperation>(std::clamp(value(names.Operation, 0), 0, lastOperation)),
+        .Mask = value(names.Mask, 15),
+        .Cull = value(names.Cull, 2)};
     state.WritesDepth = value(names.DepthWrite, !state.IsBlended());
     return state;
 }
@@ -46,18 +52,17 @@ bool GlState::DependsOnMaterial(const Shader& shader) {
 // Not only subtractions can do this: half floats can be brighter than 1, so a factor of "one minus the
 // target's colour" can be negative. That does no harm if the target's whole colour is added.
 bool GlState::CanBlendBelowZero() const {
-    constexpr int one = 1;
-    constexpr int oneMinusTarget = 4;
-    constexpr int subtract = 1;
-    constexpr int reverseSubtract = 2;
-    return Operation == subtract || Operation == reverseSubtract || Destination == oneMinusTarget ||
-           (Source == oneMinusTarget && Destination != one);
+    return Operation == BlendOperation::Subtract || Operation == BlendOperation::ReverseSubtract ||
+           Destination == BlendFactor::OneMinusTargetColour ||
+           (Source == BlendFactor::OneMinusTargetColour && Destination != BlendFactor::One);
 }
 
 bool GlState::ReadsTargetAlpha() const {
-    // These factors are the target's alpha, one minus that, and the "saturated" alpha.
-    const auto isTargetAlpha = [](int factor) { return factor >= 7 && factor <= 9; };
-    return isTargetAlpha(Source) || isTargetAlpha(Destination);
+    const auto readsAlpha = [](BlendFactor factor) {
+        return factor == BlendFactor::TargetAlpha || factor == BlendFactor::OneMinusTargetAlpha ||
+               factor == BlendFactor::SourceAlphaSaturated;
+    };
+    return readsAlpha(Source) || readsAlpha(Destination);
 }
 
 Vec4 GlState::Limits() const {
@@ -68,6 +73,7 @@ Vec4 GlState::Limits() const {
 }
 
 void GlState::Apply() const {
+    // In the order of BlendFactor and of BlendOperation.
     static constexpr GLenum factors[] = {GL_ZERO,
                                          GL_ONE,
                                          GL_DST_COLOR,
@@ -82,10 +88,10 @@ void GlState::Apply() const {
     static constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN,
                                             GL_MAX};
     if (IsBlended()) {
-        const GLenum from = factors[Source];
-        const GLenum to = factors[Destination];
+        const GLenum from = factors[static_cast<std::size_t>(Source)];
+        const GLenum to = factors[static_cast<std::size_t>(Destination)];
         glEnable(GL_BLEND);
-        const GLenum operation = operations[Operation];
+        const GLenum operation = operations[static_cast<std::size_t>(Operation)];
         if (KeepsTargetOpaque) {
             glBlendFuncSeparate(from, to, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
             glBlendEquationSeparate(operation, GL_FUNC_ADD);

@@ -9,11 +9,29 @@
 
 namespace Velmora::Platform {
 
+// What blending multiplies a colour by. "Source" is the new colour, "Target" the one that is already there.
+enum class BlendFactor {
+    Zero,
+    One,
+    TargetColour,
+    SourceColour,
+    OneMinusTargetColour,
+    SourceAlpha,
+    OneMinusSourceColour,
+    TargetAlpha,
+    OneMinusTargetAlpha,
+    SourceAlphaSaturated,  // the smaller one of the source's alpha and "one minus the target's alpha"
+    OneMinusSourceAlpha
+};
+// How blending combines both colours. Minimum and Maximum ignore the factors.
+enum class BlendOperation { Add, Subtract, ReverseSubtract, Minimum, Maximum };
+
 // The numbers are the same as in the material's properties, such as "_Src" for Source and "_Cull" for Cull.
 struct GlState {
     // Blending: the factors for the new colour and for that of the target, and the operation that combines
-    // both. The numbers are indices of the tables in Apply(). These defaults replace the target's colour.
-    int Source = 1, Destination = 0, Operation = 0;
+    // both. These defaults replace the target's colour.
+    BlendFactor Source = BlendFactor::One, Destination = BlendFactor::Zero;
+    BlendOperation Operation = BlendOperation::Add;
     int Mask = 15;  // the channels that are written: 8 red, 4 green, 2 blue, 1 alpha
     int Cull = 2;   // the faces that are not drawn: 0 none, 1 front, 2 back
     bool WritesDepth = true;
@@ -26,7 +44,10 @@ struct GlState {
     // Whether materials with this shader can have different states.
     static bool DependsOnMaterial(const Shader& shader);
 
-    bool IsBlended() const { return Source != 1 || Destination != 0 || Operation != 0; }
+    bool IsBlended() const {
+        return Source != BlendFactor::One || Destination != BlendFactor::Zero ||
+               Operation != BlendOperation::Add;
+    }
     // Whether blending can result in negative colours. Only a target of half floats can contain them.
     bool CanBlendBelowZero() const;
     // Whether a factor depends on the target's alpha, which can be above 1 in a target of half floats.
