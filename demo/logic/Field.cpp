@@ -21,6 +21,7 @@
 #include "net/messages/Cars.h"
 #include "platform/core/Time.h"
 #include "platform/device/Screen.h"
+#include "world/city/Breakables.h"
 #include "world/light/EnvPreset.h"
 #include "world/light/PcLook.h"
 
@@ -125,7 +126,10 @@ void Field::CreateCity(const Vec3& start) {
     _city->TileParsed().Add([ground = _ground](const std::string& name, const World::KqfTile* tile) {
         ground->Prepare(name, tile);
     });
-    _city->TileReady.Add([ground = _ground](const Ref<SceneObject>& tile) { ground->Activate(tile->Name); });
+    _city->TileReady.Add([ground = _ground](const Ref<SceneObject>& tile) {
+        ground->Activate(tile->Name);
+        World::Breakables::Prune();  // forgets the pieces of tiles that were removed
+    });
     _city->TileRemoved.Add([ground = _ground](const std::string& name) { ground->Deactivate(name); });
     _city->Area = area;
     _city->LoadAround(GameData::ToEngine(start), /*now*/ false);

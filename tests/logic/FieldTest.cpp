@@ -4,6 +4,7 @@
 #include "standins/phone/DiskFaults.h"
 #include "tests/support/City.h"
 #include "tests/support/FreshProcess.h"
+#include "world/city/Breakables.h"
 
 namespace Velmora::Main {
 namespace {
@@ -14,12 +15,14 @@ using World::GameData;
 
 // The first city also creates objects that all later ones share, such as the model of the traffic.
 TEST(Field, LeavesNothingInTheScene) {
+    World::Breakables::All().emplace_back();  // belongs to a tile that was removed
     const auto visitCity = [] {
         { const Testing::City city("-ownserver"); }
         return Thing::Count<SceneObject>();
     };
     const auto objects = visitCity();
     EXPECT_EQ(visitCity(), objects);
+    EXPECT_TRUE(World::Breakables::All().empty());
 }
 
 // The tests play against a server without other players.
