@@ -93,8 +93,9 @@ Coroutine Field::Enter() {
     }
     // The car arrives before the reply, but GameMain may pass it on only in the next frame.
     co_await NextFrame{};
-    if (!entry.get() || !_carSpec) {
-        QuitWithError(_carSpec ? "The server did not let the car into the city." : "The server sent no car.");
+    const bool hasReplied = entry.get();
+    if (!hasReplied || !_carSpec) {
+        _error = hasReplied ? "The server sent no car." : "The server did not reply.";
         co_return;
     }
     try {
@@ -155,10 +156,15 @@ void Field::CreateCars(const PlayerCar::Files& files) {
 }
 
 void Field::HandleMessage(const std::string& from, const Core::Packets::Packet& message) {
-    if (const auto* spec = dynamic_cast<const Protocol::GameServer::MobileCarSpec*>(&message))
+    using namespace Protocol::GameServer;
+    if (const auto* spec = dynamic_cast<const MobileCarSpec*>(&message)) {
         _carSpec = Exact::CarSpec::FromBytes(spec->Data);
-    else
+    } else if (const auto* closed = dynamic_cast<const Disconnected*>(&message)) {
+        // The game continues without an agent server, but not without the game server.
+        if (closed->Who == "game") _error = "The connection to the server was lost.";
+    } else {
         _others->HandleMessage(from, message);
+    }
 }
 
 // ---- In the city
