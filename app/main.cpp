@@ -5,6 +5,7 @@
 #include <termios.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -94,10 +95,25 @@ std::unique_ptr<Platform::Window> OpenWindow() try {
     return nullptr;
 }
 
+// Locks the phone's folder. Throws if another client uses it, but first gives that client a moment, because
+// the player may have closed it just now.
+std::unique_ptr<FolderLock> LockFolder(const std::string& folder) {
+    constexpr std::chrono::seconds patience(5);
+    const auto end = std::chrono::steady_clock::now() + patience;
+    for (;;) {
+        try {
+            return std::make_unique<FolderLock>(folder);
+        } catch (const InvalidOperationException&) {
+            if (std::chrono::steady_clock::now() > end) throw;
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+}
+
 void SetUpPhone(const Options& options) {
     const std::string folder = options.Phone.empty() ? PathNextToProgram("phone") : options.Phone;
-    // Throws if another client uses this folder. Starting here deletes the log and, with --fresh, the data.
-    static const FolderLock lock(folder);
+    // Starting while another client uses this folder would delete its log and, with --fresh, its data.
+    static const auto lock = LockFolder(folder);
     Phone::DataFolder = Files::Join(folder, "velmora");
     Phone::CommandLine = {"velmora"};
     Device::System = Device::Kind::Android;

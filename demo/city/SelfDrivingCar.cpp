@@ -5,6 +5,7 @@
 
 #include "data/GameData.h"
 #include "platform/core/Time.h"
+#include "world/city/Breakables.h"
 #include "world/light/PcLook.h"
 
 namespace Velmora::Demo {
@@ -18,7 +19,10 @@ SelfDrivingCar::SelfDrivingCar(const Ref<World::CityStreamer>& city) {
     city->TileParsed().Add([ground = _ground](const std::string& name, const World::KqfTile* tile) {
         ground->Prepare(name, tile);
     });
-    city->TileReady.Add([ground = _ground](const Ref<SceneObject>& root) { ground->Activate(root->Name); });
+    city->TileReady.Add([ground = _ground](const Ref<SceneObject>& root) {
+        ground->Activate(root->Name);
+        World::Breakables::Prune();  // forgets the pieces of tiles that were removed
+    });
     city->TileRemoved.Add([ground = _ground](const std::string& name) { ground->Deactivate(name); });
     _ground->SetFrame({}, Start, 0);
     _physics.Apply(MakeCarSpec());

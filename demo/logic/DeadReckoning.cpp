@@ -44,10 +44,12 @@ void DeadReckoning::Add(const GopCarStatus& state) {
         // This state was sent `passed` seconds after the last one, but not later than now. So only the states
         // that arrive fastest decide, and the delays of the others do not matter. The 2% make up for a sender
         // whose clock is slow, and for a connection that has become slower.
-        _sentAt = std::min(now, std::lerp(_sentAt + passed, now, 0.02));
-        // The clocks of some senders stand still while their phone is asleep, so all later states seem to be
-        // late. A state that seems to be more than a second late therefore counts as sent now.
-        if (now - _sentAt > 1) _sentAt = now;
+        const double sentAt = std::min(now, std::lerp(_sentAt + passed, now, 0.02));
+        // After a silence of the network, the first states are old, and the car would jump back. So ignore
+        // states that are more than a second late. All later states seem to be late if the sender's clock has
+        // stood still while his phone was asleep. Then the first one after `longestGap` places the car.
+        if (now - sentAt > 1) return;
+        _sentAt = sentAt;
     } else {
         _sentAt = now;
         _shown = sent;
@@ -68,8 +70,12 @@ void DeadReckoning::Update() {
     const float seconds = Time::UnscaledDelta();
     const Pose before = Expected(Time::Unscaled() - seconds);
     const Pose now = Expected(Time::Unscaled());
-    // Each new state changes the expected pose a little. Let the difference fade within half a second.
-    const float rest = std::exp(-8 * seconds);
+    // Each new state changes the expected pose a little. Let the difference fade within half a second. If the
+    // car is far away, for example because the player was in another app, it would fly through houses. Then
+    // put it at its place immediately.
+    constexpr float farthest = 30;  // metres
+    const bool isFar = Length(_shown.Position - before.Position) >= farthest;
+    const float rest = isFar ? 0 : std::exp(-8 * seconds);
     _shown = {now.Position + (_shown.Position - before.Position) * rest,
               now.Direction + (_shown.Direction - before.Direction) * rest};
 }

@@ -21,6 +21,7 @@
 #include "net/messages/Cars.h"
 #include "platform/core/Time.h"
 #include "platform/device/Screen.h"
+#include "world/city/Breakables.h"
 #include "world/light/EnvPreset.h"
 #include "world/light/PcLook.h"
 
@@ -92,8 +93,9 @@ Coroutine Field::Enter() {
     }
     // The car arrives before the reply, but GameMain may pass it on only in the next frame.
     co_await NextFrame{};
-    if (!entry.get() || !_carSpec) {
-        QuitWithError(_carSpec ? "The server did not let the car into the city." : "The server sent no car.");
+    const bool hasReplied = entry.get();
+    if (!hasReplied || !_carSpec) {
+        _error = hasReplied ? "The server sent no car." : "The server did not reply.";
         co_return;
     }
     try {
@@ -125,7 +127,10 @@ void Field::CreateCity(const Vec3& start) {
     _city->TileParsed().Add([ground = _ground](const std::string& name, const World::KqfTile* tile) {
         ground->Prepare(name, tile);
     });
-    _city->TileReady.Add([ground = _ground](const Ref<SceneObject>& tile) { ground->Activate(tile->Name); });
+    _city->TileReady.Add([ground = _ground](const Ref<SceneObject>& tile) {
+        ground->Activate(tile->Name);
+        World::Breakables::Prune();  // forgets the pieces of tiles that were removed
+    });
     _city->TileRemoved.Add([ground = _ground](const std::string& name) { ground->Deactivate(name); });
     _city->Area = area;
     _city->LoadAround(GameData::ToEngine(start), /*now*/ false);
@@ -151,10 +156,15 @@ void Field::CreateCars(const PlayerCar::Files& files) {
 }
 
 void Field::HandleMessage(const std::string& from, const Core::Packets::Packet& message) {
-    if (const auto* spec = dynamic_cast<const Protocol::GameServer::MobileCarSpec*>(&message))
+    using namespace Protocol::GameServer;
+    if (const auto* spec = dynamic_cast<const MobileCarSpec*>(&message)) {
         _carSpec = Exact::CarSpec::FromBytes(spec->Data);
-    else
+    } else if (const auto* closed = dynamic_cast<const Disconnected*>(&message)) {
+        // The game continues without an agent server, but not without the game server.
+        if (closed->Who == "game") _error = "The connection to the server was lost.";
+    } else {
         _others->HandleMessage(from, message);
+    }
 }
 
 // ---- In the city

@@ -20,6 +20,8 @@ class Field final : public Platform::Component {
   public:
     explicit Field(GameClient& client) : _client(client) {}
 
+    // Tells the player why he has to log in again. Empty as long as he can stay in the city.
+    const std::string& Error() const { return _error; }
     // Handles a message. `from` is "game" for the game server, "udp" if another player sent it, or else the
     // name of an agent server.
     void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
@@ -47,6 +49,7 @@ class Field final : public Platform::Component {
     // car's.
     Platform::Vec3 _followDirection = -Platform::Vec3::Forward();
 
+    std::string _error;
     std::optional<Exact::CarSpec> _carSpec;  // how the player's car drives; sent by the server
     Platform::Ref<PlayerCar> _car;           // null until the city is loaded
     Platform::Ref<Traffic> _traffic;

@@ -1,7 +1,7 @@
 #include "GameMain.h"
 
-#include "LoginScreen.h"
 #include "Reporting.h"
+#include "Unattended.h"
 #include "audio/GameSound.h"
 #include "base/Log.h"
 #include "boot/BootMusic.h"
@@ -18,7 +18,7 @@ using namespace Platform;
 void GameMain::Start() {
     _client.SetLog([](const std::string& line) { Log::Info("client: " + line); });
     ContinueBootMusic();
-    RunCoroutine(ShowLoginThenField());
+    RunCoroutine(Play());
 }
 
 // Continues the music of the app's start without a gap.
@@ -33,13 +33,26 @@ void GameMain::ContinueBootMusic() {
     _bootMusic->SetPosition(song->Seconds);
 }
 
-Coroutine GameMain::ShowLoginThenField() {
-    const auto login = SceneObject::Create("login")->Add<LoginScreen>(_client);
-    while (!login->IsDone()) co_await NextFrame{};
-    Destroy(login->Object());
-    if (_bootMusic) Destroy(_bootMusic);
-    World::GameSound::Music("main");
-    _field = SceneObject::Create("field")->Add<Field>(_client);
+// Shows the login screen, then the city. If the player cannot stay there, begins again.
+Coroutine GameMain::Play() {
+    std::string error;  // why the player has to log in again
+    for (;;) {
+        const auto login = SceneObject::Create("login")->Add<LoginScreen>(_client, _account, error);
+        while (!login->IsDone()) co_await NextFrame{};
+        Destroy(login->Object());
+        if (_bootMusic) Destroy(_bootMusic);
+        World::GameSound::Music("main");
+
+        _field = SceneObject::Create("field")->Add<Field>(_client);
+        while (_field->Error().empty()) co_await NextFrame{};
+        error = _field->Error();
+        if (IsUnattended()) {
+            QuitWithError(error);
+            co_return;
+        }
+        ReportStep(error);
+        Destroy(_field->Object());
+    }
 }
 
 void GameMain::Update() {
@@ -60,12 +73,7 @@ void GameMain::HandleMessage(const std::string& from, const GameClient::Message&
     if (!_field) return;
     // Messages from "udp" were sent by other players, who may only tell us where their cars are.
     if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;
-    // The game continues without an agent server, but not without the game server.
-    const auto* closed = dynamic_cast<const Protocol::GameServer::Disconnected*>(message.get());
-    if (closed && closed->Who == "game")
-        QuitWithError("The connection to the server was lost.");
-    else
-        _field->HandleMessage(from, *message);
+    _field->HandleMessage(from, *message);
 }
 
 }  // namespace Velmora::Main

@@ -1,8 +1,9 @@
 // The component with which the game begins. It owns the connection to the game server, and shows first the
-// login screen, then the city.
+// login screen, then the city. If the connection is lost, it begins again.
 #pragma once
 
 #include "Field.h"
+#include "LoginScreen.h"
 #include "net/client/GameClient.h"
 
 namespace Velmora::Main {
@@ -14,12 +15,13 @@ class GameMain final : public Platform::Component {
 
   private:
     void ContinueBootMusic();
-    Platform::Coroutine ShowLoginThenField();
+    Platform::Coroutine Play();
     void HandleMessage(const std::string& from, const GameClient::Message& message);
 
     GameClient _client;
+    LoginScreen::Account _account = LoginScreen::Account::AtStart();
     Platform::Ref<Platform::SoundSource> _bootMusic;  // plays until the end of the login
-    Platform::Ref<Field> _field;                      // null until the end of the login
+    Platform::Ref<Field> _field;                      // null during the login
     float _sinceKeepAlive = 0;                        // seconds since the last GameClient::KeepAlive
 };
 

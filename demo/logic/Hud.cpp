@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
+#include "base/Text.h"
 #include "platform/core/Time.h"
 
 namespace Velmora::Main {
@@ -53,8 +56,7 @@ void Hud::LateUpdate() {
     _keys->Text = _car->IsOnAutopilot() ? "The autopilot drives. Press a key to drive yourself."
                                         : "Arrows or WASD: drive    Shift: boost    Space: drift    "
                                           "E: door    H: horn    V: voice    Esc: end";
-    for (const auto& [id, car] : _others->All())
-        if (car.Model) ShowNameAbove(id, car);
+    ShowNames();
     // Remove the names of cars that have left. The same id may already belong to a new car without a model.
     std::erase_if(_names, [this](const auto& name) {
         const auto car = _others->All().find(name.first);
@@ -64,8 +66,48 @@ void Hud::LateUpdate() {
     });
 }
 
-void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
-    auto& label = _names[id];
+// Returns about which part of the canvas a name covers, together with the distance below it.
+static Rect AreaOf(const Label& name) {
+    constexpr float letterWidth = 18, height = 60;
+    constexpr std::size_t distanceLength = 5;
+    const std::size_t nameLength = ToUtf16(name.Text.substr(0, name.Text.find('\n'))).size();
+    const float width = letterWidth * static_cast<float>(std::max(nameLength, distanceLength));
+    const Vec2 centre = name.Box()->Position;
+    return {centre.X - width / 2, centre.Y - height / 2, width, height};
+}
+
+// Returns whether there are less than `margin` units between two areas.
+static bool AreClose(const Rect& a, const Rect& b, float margin) {
+    return a.X < b.X + b.Width + margin && b.X < a.X + a.Width + margin && a.Y < b.Y + b.Height + margin &&
+           b.Y < a.Y + a.Height + margin;
+}
+
+// Shows the names of all cars in view, but not those that would cover the name of a nearer car.
+void Hud::ShowNames() {
+    std::multimap<float, Ref<Label>> byDistance;
+    for (const auto& [id, car] : _others->All()) {
+        if (!car.Model) continue;
+        Ref<Label>& name = _names[id];
+        const auto distance = PlaceName(car, name);
+        // A visible name counts as nearer. Otherwise the names of two cars side by side would take turns.
+        if (distance)
+            byDistance.emplace(name->IsEnabled() ? 0.8f * *distance : *distance, name);
+        else
+            name->SetEnabled(false);
+    }
+    std::vector<Rect> covered;
+    for (const auto& [distance, name] : byDistance) {
+        const Rect area = AreaOf(*name);
+        // A hidden name needs a little more space to return, so that it does not flicker.
+        const float margin = name->IsEnabled() ? 0 : 12;
+        const bool hasSpace =
+            std::ranges::none_of(covered, [&](const Rect& nearer) { return AreClose(area, nearer, margin); });
+        name->SetEnabled(hasSpace);
+        if (hasSpace) covered.push_back(area);
+    }
+}
+
+std::optional<float> Hud::PlaceName(const OtherCars::Car& car, Ref<Label>& label) {
     if (!label) {
         label = UiKit::Label(_screen, "", 30, UiKit::Text, TextAlign::LowerCentre, UI::FontStyle::Bold);
         label->Box()->Size = {500, 50};
@@ -80,9 +122,7 @@ void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
     const Vec3 above = car.Model->PointToWorld({0, 2, 0}) - eye;
     const Vec4 projected =
         _camera->Projection() * (_camera->WorldToView(eye) * Vec4{above.X, above.Y, above.Z, 1});
-    const bool isInView = projected.W > 1 && projected.W <= _camera->Far;
-    label->SetEnabled(isInView);
-    if (!isInView) return;
+    if (projected.W <= 1 || projected.W > _camera->Far) return {};
     // The distance has a line of its own. On the same line, it would move the centred name whenever its width
     // changes.
     label->Text = OtherCars::Label(car, _car->Position(), '\n');
@@ -93,6 +133,7 @@ void Hud::ShowNameAbove(std::uint64_t id, const OtherCars::Car& car) {
                      (projected.Y / projected.W + 1) / 2 * static_cast<float>(height)};
     const UiPlacement canvas = _screen->Placement();
     label->Box()->Position = canvas.ToUnits(pixel) - Vec2{canvas.Box.X, canvas.Box.Y};
+    return projected.W;
 }
 
 }  // namespace Velmora::Main

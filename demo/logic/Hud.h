@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "OtherCars.h"
 #include "PlayerCar.h"
@@ -23,7 +24,10 @@ class Hud final : public Platform::Component {
 
   private:
     void ShowSpeed();
-    void ShowNameAbove(std::uint64_t id, const OtherCars::Car& car);
+    void ShowNames();
+    // Moves the name of a driver to its place above his car. Returns the distance of the car from the camera
+    // in metres, or nothing if it is not in view.
+    std::optional<float> PlaceName(const OtherCars::Car& car, Platform::Ref<Platform::Label>& label);
 
     const Platform::Ref<PlayerCar> _car;
     const Platform::Ref<OtherCars> _others;

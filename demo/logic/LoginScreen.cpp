@@ -24,7 +24,12 @@ using World::StartWords;
 // Whether to continue without waiting for the player. This never happens with a real server, unless the app
 // runs unattended. ./run adds the start word "-ownserver" if it has started the game server itself.
 static bool ContinuesByItself() {
-    return IsUnattended() || (StartWords::Has("-ownserver") && IsPlayerAway());
+    return IsPlayerAway() && (IsUnattended() || StartWords::Has("-ownserver"));
+}
+
+LoginScreen::Account LoginScreen::Account::AtStart() {
+    const char* password = std::getenv("VELMORA_PASSWORD");
+    return {StartWords::After("-user").value_or(""), password ? password : ""};
 }
 
 void LoginScreen::Start() {
@@ -37,9 +42,7 @@ void LoginScreen::Start() {
     LoginArt::Shade(background->Box());
     LoginArt::PlayVideo();
     LoginArt::Brand(_screen, LoginArt::Margin());
-    _userName = StartWords::After("-user").value_or("");
-    if (const char* password = std::getenv("VELMORA_PASSWORD")) _password = password;
-    RunCoroutine(LogIn(""));
+    RunCoroutine(LogIn(_firstError));
 }
 
 void LoginScreen::OnDestroyed() {
@@ -61,8 +64,12 @@ Coroutine LoginScreen::LogIn(std::string error) {
     }
     ShowNewPanel("Log in");
     _error->Text = error;
-    const auto user = AddInput("Name", -150, _userName, false);
-    const auto password = AddInput("Password", -254, _password, true);
+    const auto user = AddInput("Name", -150, _account.Name, false);
+    const auto password = AddInput("Password", -254, _account.Password, true);
+    // The return key leads from the name to the password, and from there into the game.
+    user->Ended.Add([password](const std::string&) {
+        if (Input::WentDown(Key::Return)) password->Select();
+    });
     // The button shares the flag, because it exists for one frame longer than this coroutine.
     const auto isClicked = std::make_shared<bool>();
     const auto button = AddButton("Drive", -378, [isClicked] { *isClicked = true; });
@@ -72,13 +79,12 @@ Coroutine LoginScreen::LogIn(std::string error) {
         // Always wait for the next frame, so that one press of the key never counts twice.
         do {
             co_await NextFrame{};
-        } while (!*isClicked && !Input::WentDown(Key::Return));
+        } while (!*isClicked && (!Input::WentDown(Key::Return) || password->IsSelected()));
         *isClicked = false;
         button->IsUsable = false;
-        _userName = user->Text();
-        _password = password->Text();
-        ReportStep(fmt::format("Logging in to {} as {}", server, _userName));
-        auto login = _client.LoginAsync(server.substr(0, colon), *port, _userName, _password);
+        _account = {user->Text(), password->Text()};
+        ReportStep(fmt::format("Logging in to {} as {}", server, _account.Name));
+        auto login = _client.LoginAsync(server.substr(0, colon), *port, _account.Name, _account.Password);
         while (!IsReady(login)) co_await NextFrame{};
         const auto refusal = login.get();
         if (!refusal) break;
@@ -111,6 +117,7 @@ Coroutine LoginScreen::ChooseCharacter() {
     RunCoroutine(ClickForAbsentPlayer("4-characters"));
     // If the connection closes, do not wait for the player: SelectAsync then returns an error immediately.
     while (!*chosenId && _client.Connected()) co_await NextFrame{};
+    for (const auto& button : _panel->Object()->GetAll<Button>()) button->IsUsable = false;
     auto selection = _client.SelectAsync(chosenId->value_or(characters[0].CharacterId));
     while (!IsReady(selection)) co_await NextFrame{};
     if (const auto refusal = selection.get()) {
@@ -131,7 +138,7 @@ Coroutine LoginScreen::ClickForAbsentPlayer(std::string screenshot) {
     if (!button) co_return;  // the panel is already gone
     SaveScreenshot(screenshot);
     co_await Seconds(pause);
-    while (button && !(ContinuesByItself() && button->IsUsable)) co_await NextFrame{};
+    while (button && !(button->IsUsable && ContinuesByItself())) co_await NextFrame{};
     if (button) button->Clicked();
 }
 

@@ -12,7 +12,16 @@ using Protocol::GameServer::GameClient;
 
 class LoginScreen final : public Platform::Component {
   public:
-    explicit LoginScreen(GameClient& client) : _client(client) {}
+    // What the input fields contain.
+    struct Account {
+        std::string Name, Password;
+        // Returns the account with which the app was started, or an empty one.
+        static Account AtStart();
+    };
+    // Shows the account in the input fields, and changes it to what the player enters. `error` tells him why
+    // he has to log in again; it is empty the first time.
+    LoginScreen(GameClient& client, Account& account, std::string error)
+        : _client(client), _account(account), _firstError(std::move(error)) {}
     // Whether the player is logged in and has selected a character.
     bool IsDone() const { return _isDone; }
 
@@ -20,7 +29,6 @@ class LoginScreen final : public Platform::Component {
     void OnDestroyed() override;
 
   private:
-    // `error` tells the player why he has to log in again. It is empty at first.
     Platform::Coroutine LogIn(std::string error);
     Platform::Coroutine ChooseCharacter();
     // Saves a screenshot of the panel. Then clicks the panel's first button as soon as the game must continue
@@ -39,9 +47,10 @@ class LoginScreen final : public Platform::Component {
                                           Platform::Ref<Platform::TextInput> password);
 
     GameClient& _client;
+    Account& _account;
+    const std::string _firstError;  // why the player has to log in again
     Platform::Ref<Platform::UiRect> _screen, _panel;
     Platform::Ref<Platform::Label> _error;  // a line of the panel, empty if there is no error
-    std::string _userName, _password;       // what the input fields contain at first
     bool _isDone = false;
 };
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <cmath>
 #include <numbers>
+#include <thread>
 
 #include "Unattended.h"
 #include "car/building/CarLook.h"
@@ -12,6 +14,7 @@
 #include "formats/Mats.h"
 #include "physics/runtime/layout/SimCar.h"
 #include "platform/core/Time.h"
+#include "platform/device/App.h"
 #include "platform/device/Input.h"
 #include "scenes/EffectScene.h"
 
@@ -108,7 +111,14 @@ PlayerCar::Object PlayerCar::CreateHeadlights() const {
     return headlights;
 }
 
+void PlayerCar::Start() {
+    _backgroundHandler = App::BackgroundChanged.Add([this](bool isInBackground) {
+        if (isInBackground) SendStop();
+    });
+}
+
 void PlayerCar::OnDestroyed() {
+    App::BackgroundChanged.Remove(_backgroundHandler);
     GameSound::End(_engineSound);
     if (_flames) Destroy(_flames->Object());
     if (_body) Destroy(_body);
@@ -161,7 +171,7 @@ void PlayerCar::Update() {
     FxManager::SetSmoke(_smoke, _moves.Drifting(), 0);
     _flames->On = _moves.Boosting();
     UpdateEngineSound();
-    SendState();
+    SendStateIfDue();
 }
 
 void PlayerCar::Steer() {
@@ -207,16 +217,34 @@ void PlayerCar::UpdateEngineSound() {
     _engineSound->SetPitch(0.6f + static_cast<float>(rpm) / 3000);
 }
 
-// Sends the car's position and direction to the server, ten times per second.
-void PlayerCar::SendState() {
+// ---- The car as other players see it
+
+// Sends ten states per second.
+void PlayerCar::SendStateIfDue() {
     constexpr double interval = 0.1;
     _sinceLastState += Time::Delta();
     if (_sinceLastState < interval) return;
     _sinceLastState = std::fmod(_sinceLastState, interval);
+    SendState();
+}
+
+// Sends the car's position and direction.
+void PlayerCar::SendState() {
     const Vec3 position = Position();
     const Vec3 direction = Direction();
     const float yaw = std::atan2(direction.X, -direction.Y);
     _client.SendCarStatus(position.X, position.Y, position.Z, yaw, _speed);
+}
+
+// Shows the other players that the car stands while its player is in another app. Without this, they would
+// see it drive on for a moment, perhaps into a house, and stay there.
+void PlayerCar::SendStop() {
+    // Two states with the same position are enough, but one may get lost. They need different times, which
+    // are in milliseconds.
+    for (int i = 0; i < 3; ++i) {
+        SendState();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
 }
 
 }  // namespace Velmora::Main

@@ -65,6 +65,7 @@ class PlayerCar final : public Platform::Component {
     bool IsOnAutopilot() const { return _isOnAutopilot; }
     void SetHeadlights(bool isOn) { _headlights->SetActive(isOn); }
 
+    void Start() override;
     void Update() override;
     void OnDestroyed() override;
 
@@ -75,7 +76,9 @@ class PlayerCar final : public Platform::Component {
     void Steer();
     void HandleKeys();
     void UpdateEngineSound();
+    void SendStateIfDue();
     void SendState();
+    void SendStop();
 
     GameClient& _client;
     const std::shared_ptr<World::FieldTriangles> _ground;
@@ -96,6 +99,7 @@ class PlayerCar final : public Platform::Component {
     double _sinceLastState = 0;  // seconds since the last state was sent to the server
     float _speed = 0;
     bool _isOnAutopilot = false;
+    int _backgroundHandler = 0;  // the number of the handler of App::BackgroundChanged
 };
 
 }  // namespace Velmora::Main

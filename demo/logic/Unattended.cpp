@@ -28,10 +28,10 @@ static bool HasInput() {
 }
 
 bool IsPlayerAway() {
-    constexpr double longestPause = 10;  // seconds without input
-    static double lastInput = Time::Unscaled();
-    if (HasInput()) lastInput = Time::Unscaled();
-    return IsUnattended() || Time::Unscaled() - lastInput > longestPause;
+    constexpr float longestPause = 10;  // seconds without input
+    static float pause = 0;
+    pause = HasInput() ? 0 : pause + Time::UnscaledDelta();
+    return IsUnattended() || pause > longestPause;
 }
 
 }  // namespace Velmora::Main

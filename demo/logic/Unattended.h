@@ -10,7 +10,7 @@ bool IsUnattended();
 bool IsUnattendedTimeOver();
 
 // Whether the game must continue by itself: always if it runs unattended, otherwise after 10 seconds without
-// input. Call it in each frame: it does not notice the input of other frames.
+// input. Call it in each frame: it only notices input and counts time when it is called.
 bool IsPlayerAway();
 
 }  // namespace Velmora::Main

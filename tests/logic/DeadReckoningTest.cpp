@@ -78,10 +78,46 @@ TEST(DeadReckoning, StaysCloseToTheTruePositionWhateverHappens) {
     driver.Tenth = 95;
     EXPECT_LT(driver.Drive(300), 4) << "while the sender's clock is slow";
 
+    for (const float speed : {14.0f, 50.0f}) {
+        driver.Speed = speed;
+        driver.Drive(20);
+        driver.Drive(20, /*sendsStates*/ false);
+        const float shownX = driver.Car.Position().X;
+        for (int tenthsAgo = 20; tenthsAgo > 15; --tenthsAgo) driver.SendState(tenthsAgo);
+        driver.Drive(2, /*sendsStates*/ false);
+        EXPECT_GE(driver.Car.Position().X, shownX - 0.1f)
+            << "The car must not jump back if the first states after a silence are old.";
+    }
+
     Driver newcomer;
     newcomer.Drive(1);
     newcomer.Position.Y += 1000;
     EXPECT_LT(newcomer.Drive(10), 1.5f) << "after a car with only one state was put somewhere else";
+}
+
+// While another app is in front, the clock of the game stands still, but states arrive.
+TEST(DeadReckoning, IsAtTheTruePositionWhenThePlayerReturnsFromAnotherApp) {
+    Driver driver;
+    driver.Drive(10);
+    for (int tenth = 0; tenth < 120; ++tenth) {
+        driver.Time += driver.Tenth;
+        driver.Position.X += driver.Speed / 10;
+        driver.SendState();
+    }
+    EXPECT_LT(driver.Drive(10), 1.5f);
+}
+
+TEST(DeadReckoning, StopsACarWhosePlayerLeavesTheApp) {
+    Driver driver;
+    driver.Speed = 50;
+    driver.Drive(10);
+    driver.Speed = 0;
+    for (int i = 0; i < 2; ++i) {
+        driver.Time += 5;
+        driver.SendState();
+    }
+    driver.Drive(50, /*sendsStates*/ false);
+    EXPECT_LT(driver.Drive(1, /*sendsStates*/ false), 0.1f);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "net/messages/CarStates.h"
+#include "platform/device/App.h"
 #include "platform/device/Input.h"
 #include "tests/support/City.h"
 
@@ -11,6 +12,7 @@ namespace Velmora::Main {
 namespace {
 
 using namespace Platform;
+using Protocol::GameServer::GopCarStatus;
 using World::GameData;
 
 class Driving : public testing::Test {
@@ -38,7 +40,7 @@ class Driving : public testing::Test {
     // Tells the game where the car of another player is, at a time in milliseconds. Returns its model.
     PlayerCar::Object PlaceOtherCar(const Vec3& position, std::uint32_t time = 0) {
         constexpr std::uint64_t id = 99;
-        Protocol::GameServer::GopCarStatus state;
+        GopCarStatus state;
         state.ObjectId = id;
         state.Time = time;
         state.X = position.X;
@@ -128,6 +130,25 @@ TEST_F(Driving, IsNotBlockedByACarThatWasHitFromBehind) {
     const Vec3 position = hit->Position();
     Run(4);
     EXPECT_GT(Length(hit->Position() - position), 20) << "The car that was hit blocks the road.";
+}
+
+// Two states with the same position stop the car for the other players (see DeadReckoning). Without them, it
+// would drive on, and stand in a wrong place until its player returns.
+TEST_F(Driving, TellsOtherPlayersThatTheCarStandsWhenThePlayerLeavesTheApp) {
+    Hold({Key::Up});
+    Run(3);
+    App::SetInBackground(true);
+    const auto hasStopped = [this] {
+        std::vector<GopCarStatus> states;
+        for (const auto& [server, message] : City.Server.Received())
+            if (const auto* state = dynamic_cast<const GopCarStatus*>(message.get()))
+                states.push_back(*state);
+        if (states.size() < 2) return false;
+        const GopCarStatus &last = states.end()[-1], &before = states.end()[-2];
+        return last.Time > before.Time && last.X == before.X && last.Y == before.Y;
+    };
+    EXPECT_TRUE(Testing::RunUntil(hasStopped, 0));
+    App::SetInBackground(false);
 }
 
 TEST_F(Driving, SeesTheWheelsOfAllCarsRoll) {

@@ -4,6 +4,7 @@
 #include "standins/phone/DiskFaults.h"
 #include "tests/support/City.h"
 #include "tests/support/FreshProcess.h"
+#include "world/city/Breakables.h"
 
 namespace Velmora::Main {
 namespace {
@@ -14,12 +15,14 @@ using World::GameData;
 
 // The first city also creates objects that all later ones share, such as the model of the traffic.
 TEST(Field, LeavesNothingInTheScene) {
+    World::Breakables::All().emplace_back();  // belongs to a tile that was removed
     const auto visitCity = [] {
         { const Testing::City city("-ownserver"); }
         return Thing::Count<SceneObject>();
     };
     const auto objects = visitCity();
     EXPECT_EQ(visitCity(), objects);
+    EXPECT_TRUE(World::Breakables::All().empty());
 }
 
 // The tests play against a server without other players.
@@ -63,14 +66,14 @@ class FieldEntry : public testing::Test {
             _field->HandleMessage(from, *message);
         });
     }
-    // Waits until the player can drive. Returns false if the game ends with an error instead.
+    // Waits until the player can drive. Returns false if there is an error instead.
     bool CanDrive() {
         EXPECT_TRUE(Testing::RunUntil([this] {
             HandleMessages();
-            return App::IsQuitting || Thing::Count<Hud>() > 0;
+            return App::IsQuitting || !_field->Error().empty() || Thing::Count<Hud>() > 0;
         })) << "The player stays in an empty city.\n"
             << Log;
-        return !App::IsQuitting;
+        return Thing::Count<Hud>() > 0;
     }
 
     const Testing::CaughtLog Log;
@@ -115,8 +118,7 @@ TEST_F(FieldEntry, NoticesACarThatArrivesWithTheReplyDuringAFrame) {
     LetPlayerIn();
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     Frame::Run(0.1);
-    CanDrive();
-    EXPECT_EQ(Log.Count("The server sent no car."), 0);
+    EXPECT_TRUE(CanDrive());
 }
 
 }  // namespace

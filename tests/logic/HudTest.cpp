@@ -32,10 +32,12 @@ class HudTest : public testing::Test {
         Frame::Run(0);
     }
 
-    // Adds the car of a driver called Nok, `distance` metres in front of the player, and waits for its model.
+    // Adds the car of a driver called Nok, and waits for its model. If there already is a car with this id,
+    // puts it somewhere else. `distance` is in front of the player, in metres.
     void AddCar(std::uint64_t id, float distance) {
         GopCarStatus state;
         state.ObjectId = id;
+        state.Time = _time += 100'000;  // The car is placed immediately, because its last state is old.
         state.Y = distance;
         Others->HandleMessage("game", state);
         GopMovChat greeting;
@@ -52,6 +54,13 @@ class HudTest : public testing::Test {
         std::erase_if(labels, [](const auto& label) { return !label->Text.starts_with("Nok"); });
         return labels;
     }
+    // Returns those that the player can see, in the order in which they were added.
+    static std::vector<std::string> VisibleNames() {
+        std::vector<std::string> texts;
+        for (const auto& label : Names())
+            if (label->IsEnabled()) texts.push_back(label->Text);
+        return texts;
+    }
     // Returns all texts on the display, for the message of a failed test.
     static std::string Texts() {
         std::vector<std::string> texts;
@@ -62,6 +71,7 @@ class HudTest : public testing::Test {
     Ref<OtherCars> Others;
 
   private:
+    std::uint32_t _time = 0;
     const Testing::GameFolder _data;
     GameClient _client;
     const Ref<SceneObject> _field = SceneObject::Create("field");
@@ -91,6 +101,19 @@ TEST_F(HudTest, ShowsTheNameAtTheSamePlaceAboveTheCarAtAnyDistance) {
         return placement.ToPixels({placement.Box.X + label->Layout(placement.Box).XOf(0), 0}).X;
     };
     for (const auto& label : Names()) EXPECT_NEAR(startOf(label), startOf(Names()[0]), 0.1f) << label->Text;
+}
+
+TEST_F(HudTest, KeepsNamesFromCoveringEachOther) {
+    using Texts = std::vector<std::string>;
+    for (const int metres : {21, 20, 100}) AddCar(/*id*/ metres, metres);
+    Frame::Run(0);
+    EXPECT_EQ(VisibleNames(), (Texts{"Nok\n20 m", "Nok\n100 m"}));
+    AddCar(21, 19);
+    Frame::Run(0);
+    EXPECT_EQ(VisibleNames(), (Texts{"Nok\n20 m", "Nok\n100 m"})) << "The names must not take turns.";
+    AddCar(21, 10);
+    Frame::Run(0);
+    EXPECT_EQ(VisibleNames(), (Texts{"Nok\n10 m", "Nok\n20 m", "Nok\n100 m"}));
 }
 
 }  // namespace

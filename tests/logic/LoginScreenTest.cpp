@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "data/StartWords.h"
+#include "net/messages/Characters.h"
 #include "net/messages/LoginMessages.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/Input.h"
@@ -24,9 +25,20 @@ template <class F> bool RunUntil(F condition) {
 Ref<LoginScreen> ShowLoginScreen(GameClient& client, const Demo::GameServer& server) {
     Resources::Put("config", fmt::format("-server 127.0.0.1:{}", server.Port()));
     World::StartWords::ReloadArgs();
-    const auto login = SceneObject::Create("login")->Add<LoginScreen>(client);
+    static LoginScreen::Account account;  // must exist as long as the login screen
+    account = {};
+    const auto login = SceneObject::Create("login")->Add<LoginScreen>(client, account, "");
     Frame::Run(0);
     return login;
+}
+
+// Types a text and presses the return key, as on a phone's keyboard.
+void Enter(const std::string& text) {
+    Input::Type(text + "\n");
+    Input::PressKey(Key::Return);
+    Frame::Run(0);
+    Input::ReleaseKey(Key::Return);
+    Frame::Run(0);
 }
 
 // A button exists for one frame longer than the step of the login that it belongs to. If the connection is
@@ -65,6 +77,36 @@ TEST(LoginScreen, LogsInEachTimeThePlayerPressesReturn) {
         EXPECT_TRUE(RunUntil(isRefused)) << "login " << logins;
         Input::ReleaseKey(Key::Return);
     }
+    Destroy(login->Object());
+}
+
+TEST(LoginScreen, AsksForThePasswordWhenThePlayerPressesReturnAfterTheName) {
+    const Demo::GameServer server({.KeepsMessages = true});
+    GameClient client;
+    const auto login = ShowLoginScreen(client, server);
+    SceneObject::Find("Login")->GetAll<TextInput>()[0]->Select();
+    Enter("nok");
+    Enter("secret");
+    EXPECT_TRUE(RunUntil([&] { return !client.Characters().empty(); }));
+    for (const auto& [name, message] : server.Received())
+        if (const auto* request = dynamic_cast<const Protocol::GameServer::PqUserLogin*>(message.get())) {
+            EXPECT_EQ(request->S10, u"nok");
+            EXPECT_EQ(request->S18, u"secret");
+        }
+    Destroy(login->Object());
+}
+
+TEST(LoginScreen, ShowsThatTheChoiceOfACharacterWasHeard) {
+    const Demo::GameServer server({.Unanswered = {Protocol::GameServer::PqSelectCharacter::ClassId}});
+    GameClient client;
+    const auto login = ShowLoginScreen(client, server);
+    const auto button = [] { return SceneObject::Find("Login")->GetAll<Button>()[0]; };
+    button()->Clicked();
+    const auto canChoose = [&] { return !client.Characters().empty() && button()->IsUsable; };
+    ASSERT_TRUE(RunUntil(canChoose));
+    button()->Clicked();
+    Frame::Run(0);
+    EXPECT_FALSE(button()->IsUsable);
     Destroy(login->Object());
 }
 

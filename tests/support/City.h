@@ -26,9 +26,9 @@ class City {
     // Logs in and enters the city. `startWords` say who drives: with "-unattended SECONDS" the autopilot, and
     // with "-ownserver" the test, as long as it presses keys.
     explicit City(const std::string& startWords)
-        : _server({.CarSpec = Demo::MakeCarSpec().ToBytes(), .OtherCarPath = {}}) {
+        : Server({.CarSpec = Demo::MakeCarSpec().ToBytes(), .OtherCarPath = {}, .KeepsMessages = true}) {
         using namespace Platform;
-        Resources::Put("config", fmt::format("-server 127.0.0.1:{} {}", _server.Port(), startWords));
+        Resources::Put("config", fmt::format("-server 127.0.0.1:{} {}", Server.Port(), startWords));
         World::StartWords::ReloadArgs();
         _game->Add<Main::GameMain>();
         if (!RunUntil([] { return Thing::Count<Main::Hud>() > 0; }))
@@ -46,7 +46,7 @@ class City {
         View->LayerMask = 0;  // saves the time for drawing the city
     }
     ~City() {
-        Platform::Destroy(Logic->Object());
+        for (const auto& field : Platform::Thing::Existing<Main::Field>()) Platform::Destroy(field->Object());
         Platform::Destroy(_game);
         Platform::Frame::Run(0);
     }
@@ -62,6 +62,7 @@ class City {
         Platform::Frame::Run(seconds);
     }
 
+    Demo::GameServer Server;
     Platform::Ref<Main::Field> Logic;
     Platform::Ref<Main::PlayerCar> Car;
     Platform::Ref<Platform::Camera> View;
@@ -71,7 +72,6 @@ class City {
   private:
     const CaughtLog _log;  // keeps the log away from the terminal
     const GameFolder _data;
-    Demo::GameServer _server;
     const Object _game = Platform::SceneObject::Create("game");
 };
 
