@@ -257,10 +257,6 @@ TEST_F(CanvasTest, TypingChangesATextInputAndATapChangesAToggle) {
     Input::Type("ab\n");
     Frame::Run(0.1);
     EXPECT_EQ(ended, "ab");
-    input->SetText(std::string(100, 'x'));
-    EXPECT_EQ(input->Shown->Style.Align, TextAlign::MiddleRight);  // shows the end of a long text
-    input->SetText("ab");
-    EXPECT_EQ(input->Shown->Style.Align, TextAlign::MiddleLeft);
 
     const auto box = Panel(TheCanvas, {0, 0}, {40, 40});
     const auto tick = Panel(box->Box(), {0.5f, 0.5f}, {20, 20});

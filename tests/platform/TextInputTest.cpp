@@ -246,8 +246,20 @@ TEST_F(TextInputTest, TheCaretStaysVisible) {
                 Type("\b");
                 check("Erasing");
             }
-            EXPECT_EQ(Field->Shown->Style.Align, align);
         }
+}
+
+TEST_F(TextInputTest, ShowsTheEndOfALongTextAndAlignsAShortOne) {
+    const std::pair<TextAlign, float> cases[] = {
+        {TextAlign::MiddleLeft, 0}, {TextAlign::MiddleCentre, 0.5f}, {TextAlign::MiddleRight, 1}};
+    for (const auto& [align, spaceBefore] : cases) {
+        Field->SetText(std::string(100, 'x'));
+        EXPECT_NEAR(XOf(100), Width, 0.1f) << spaceBefore;
+        Field->Shown->Style.Align = align;  // the game may do this at any time
+        Field->SetText("x");
+        const float space = Width - (XOf(1) - XOf(0));
+        EXPECT_NEAR(XOf(0), space * spaceBefore, 0.1f) << spaceBefore;
+    }
 }
 
 TEST_F(TextInputTest, BackspaceErasesWholeEmojiButOnlyTheLastMarkOfALetter) {

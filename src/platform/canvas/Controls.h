@@ -189,15 +189,14 @@ class TextInput : public Control {
     void EraseSelection();
     void Erase(std::size_t backspaces);  // handles as many reports of the backspace key
     void ShowText();                     // updates the label and the placeholder
-    // Aligns the text. If it is longer than the label, also scrolls it to the caret, except while a finger is
-    // on the input.
+    // Sets Label::Shift. A text that is longer than the label is scrolled to the caret, except while a finger
+    // is on the input. A shorter one is only shifted if spaces at its end would be outside of the label.
     void PlaceText();
 
     std::u16string _text;
     char16_t _shownMask = 0;          // the mask with which the label shows the text
     std::size_t _caret = 0;           // the index in _text before which the player types
     std::size_t _selectionStart = 0;  // the text between here and the caret is selected
-    std::optional<TextAlign> _align;  // the label's own alignment, while a long text needs another one
 
     // Where the last finger went down, as a distance from the left edge of the label. Empty if the text has
     // changed since then, because the finger must not select anything in the new text.

@@ -98,8 +98,8 @@ class Label : public Graphic {
 
     std::string Text;
     TextStyle Style;
-    // How far the text is moved to the right, in units. TextInput scrolls long texts with it. Only for use
-    // within this library.
+    // How far the text is to the right of the place that Style.Align gives it, in units. TextInput scrolls
+    // long texts with it. Only for use within this library.
     float Shift = 0;
 
     // Returns how high the label has to be to show all lines of its text if it is this wide, in units.

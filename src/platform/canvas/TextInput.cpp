@@ -70,7 +70,7 @@ void TextInput::ShowText() {
     Shown->Box()->ClipsChildren = true;
     _pressedAt.reset();
     _isHeld = false;
-    // While the player types, the beginning of the text stays where it is, unless PlaceText has to scroll.
+    // While the player types in a long text, its beginning stays where it is, unless PlaceText has to scroll.
     Shown->Shift = start - Shown->Layout(box).XOf(0);
     PlaceText();
 }
@@ -80,25 +80,12 @@ void TextInput::PlaceText() {
     const Rect box = Shown->Box()->Placement().Box;
     const float width = std::max(box.Width, 0.0f);
     constexpr float tolerance = 0.01f;  // for rounding errors
-    TextAlign& align = Shown->Style.Align;
     const TextLayout& layout = Shown->Layout(box);
-    const bool fits = layout.XOf(_text.size()) - layout.XOf(0) <= width + tolerance;
-    const int column = static_cast<int>(align) % 3;
-    const float startBefore = layout.XOf(0) + Shown->Shift;  // where the player sees the beginning now
-    if (fits && _align) {
-        align = *_align;
-        _align.reset();
-    } else if (!fits && column != 2) {
-        // Align the text to its end, where the player usually types. The shift below may still show another
-        // part.
-        _align = align;
-        align = static_cast<TextAlign>(static_cast<int>(align) - column + 2);
-    }
-    Shown->Layout(box);  // updates `layout` after a change of the alignment
     const float start = layout.XOf(0);
     const float end = layout.XOf(_text.size());  // includes spaces at the end, which the alignment ignores
     const float caret = layout.XOf(_caret);
-    float shift = fits ? 0 : startBefore - start;
+    const bool fits = end - start <= width + tolerance;
+    float shift = fits ? 0 : Shown->Shift;
     if (!fits && !_isHeld) {
         // Also show the letters beside the caret, so that the player sees what the backspace key erases.
         const float margin = std::min(layout.Size(), width / 4);
