@@ -31,6 +31,12 @@ const TextMovement::Place& TextMovement::NextPlace(const UiPlacement& placement,
     const float distance = std::max(std::abs(step.X), std::abs(step.Y));
     const bool isSameSize = pixels == place.Pixels && placement.Scale == place.Placement.Scale &&
                             box.Width == place.Box.Width && box.Height == place.Box.Height;
+    const bool wasMoving = std::exchange(view.IsMoving, wasDrawn && distance > 0);
+    view.Corner = corner;
+    view.FrameNumber = frame;
+    // Most texts are at rest, and stay where they are.
+    if (wasDrawn && isSameSize && distance == 0 && !place.IsResizing) return place;
+
     // A text may grow or shrink in only some of the frames, for example with a car that gets a new position
     // in every second one.
     constexpr std::uint64_t longestPause = 4;  // in frames
@@ -39,16 +45,13 @@ const TextMovement::Place& TextMovement::NextPlace(const UiPlacement& placement,
     const bool isResizing = wasResized && (isResized || place.IsResizing);
     if (isResized) view.LastResize = frame;
     // If a text was at rest and is suddenly somewhere else, treat it like a new text.
-    if (wasDrawn && isSameSize && !isResizing && (view.IsMoving || distance < pixels)) {
+    if (wasDrawn && isSameSize && !isResizing && (wasMoving || distance < pixels)) {
         const Vec2 moved = corner - place.Placement.ToPixels({place.Box.X, place.Box.Y});
         place.Shift = {NextShift(place.Shift.X, moved.X), NextShift(place.Shift.Y, moved.Y)};
         place.IsResizing = false;
     } else {
         place = {placement, box, {}, pixels, isResizing};
     }
-    view.Corner = corner;
-    view.IsMoving = wasDrawn && distance > 0;
-    view.FrameNumber = frame;
     return place;
 }
 
