@@ -420,7 +420,7 @@ void TextLayout::PlaceGlyphs(const TextMovement::Place& place, const Rect& clip,
             const Vec2 reach =
                 Vec2{std::abs(placement.Scale.X), placement.Scale.Y} * ((2 + glyph.Advance) * _size);
             if (glyph.IsSpace || !run.Face || !MayBeVisible(origin + place.Shift, reach, clip)) continue;
-            const GlyphAtlas::Glyph* image =
+            const std::optional<GlyphAtlas::Glyph> image =
                 GlyphAtlas::Get().Find(*run.Face, glyph.Number, size, run.IsBold, run.IsItalic);
             _isComplete = _isComplete && image && !image->HasOtherSize;
             if (!image || image->Box.Width <= 0) continue;
