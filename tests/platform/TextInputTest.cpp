@@ -279,6 +279,7 @@ TEST_F(TextInputTest, BackspaceErasesWholeEmojiButOnlyTheLastMarkOfALetter) {
         {"🇹🇭🇯", "🇹🇭"},
         {"x🏴󠁧󠁢󠁳󠁣󠁴󠁿", "x"},
         {"x👍👍", "x👍"},
+        {"x👍\u200D…", "x👍\u200D"},  // a joiner only joins emoji
     };
     TapAt(1);
     const auto codePoints = [](const std::string& text) {

@@ -32,9 +32,6 @@ bool IsEmoji(char32_t character) {
     return IsIn({OlderEmoji[0].First, std::end(OlderEmoji)[-1].Last}, character) &&
            std::ranges::any_of(OlderEmoji, [&](const Range& range) { return IsIn(range, character); });
 }
-// Whether the character may be a part of a joined emoji. Some of them are ordinary symbols otherwise, such as
-// the sign for "female".
-bool CanBeJoined(char32_t character) { return IsEmoji(character) || IsIn({0x2190, 0x2BFF}, character); }
 // Whether a variation selector may make an emoji of this character. A selector can also be left over behind a
 // letter, if the player has erased an emoji.
 bool IsSymbol(char32_t character) {
@@ -53,6 +50,8 @@ char32_t CharacterAt(std::u16string_view text, std::size_t index) {
 bool IsFlagLetter(char32_t character) { return IsIn({0x1F1E6, 0x1F1FF}, character); }
 bool IsSkinColour(char32_t character) { return IsIn({0x1F3FB, 0x1F3FF}, character); }
 bool IsTag(char32_t character) { return IsIn({0xE0020, 0xE007F}, character); }
+
+bool CanBeJoined(char32_t character) { return IsEmoji(character) || IsIn({0x2190, 0x2BFF}, character); }
 
 bool IsInvisibleSign(char32_t character) {
     return IsIn({0x200B, 0x200D}, character) || IsIn({0xFE00, 0xFE0F}, character) || IsTag(character);

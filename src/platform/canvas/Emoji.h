@@ -16,6 +16,9 @@ bool IsFlagLetter(char32_t character);
 bool IsSkinColour(char32_t character);
 // Whether the character is invisible, and names a region behind a black flag, for example Scotland.
 bool IsTag(char32_t character);
+// Whether the character may be a part of a joined emoji. Some of them are ordinary symbols otherwise, such as
+// the sign for "female".
+bool CanBeJoined(char32_t character);
 // Whether the character only changes how the characters around it are drawn, and is invisible by itself: a
 // joiner, a variation selector or a tag.
 bool IsInvisibleSign(char32_t character);

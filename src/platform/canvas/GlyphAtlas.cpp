@@ -19,8 +19,8 @@ std::size_t GlyphAtlas::Hash::operator()(const GlyphKey& key) const {
     return std::hash<std::uint64_t>()((key.Font * 0x9E3779B97F4A7C15u) ^ (style << 32) ^ key.Glyph);
 }
 
-const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold,
-                                          bool isItalic) {
+std::optional<GlyphAtlas::Glyph> GlyphAtlas::Find(const Font& font, std::uint32_t glyph, float pixels,
+                                                  bool isBold, bool isItalic) {
     const auto size = static_cast<std::uint16_t>(std::lround(4 * std::clamp(pixels, 1.0f, LargestSize)));
     const GlyphKey key{font.Id(), glyph, size, isBold, isItalic};
     auto found = _glyphs.find(key);
@@ -31,7 +31,7 @@ const GlyphAtlas::Glyph* GlyphAtlas::Find(const Font& font, std::uint32_t glyph,
         found = _glyphs.emplace(key, *drawn).first;
     }
     if (found->second.Box.Width > 0) _pages[found->second.Page].LastUse = Time::FrameNumber();
-    return &found->second;
+    return found->second;
 }
 
 // The key of the last image of a coloured glyph, whatever its size was. The box of this entry is relative to
@@ -45,14 +45,14 @@ static Rect Scaled(const Rect& box, float factor) {
     return {box.X * factor, box.Y * factor, box.Width * factor, box.Height * factor};
 }
 
-const GlyphAtlas::Glyph* GlyphAtlas::FindOtherSize(const GlyphKey& key) {
+std::optional<GlyphAtlas::Glyph> GlyphAtlas::FindOtherSize(const GlyphKey& key) {
     const auto found = _glyphs.find(KeyOfAnySize(key));
-    if (found == _glyphs.end()) return nullptr;
-    _otherSize = found->second;
-    _otherSize.Box = Scaled(_otherSize.Box, static_cast<float>(key.Size) / 4);
-    _otherSize.HasOtherSize = true;
-    _pages[_otherSize.Page].LastUse = Time::FrameNumber();
-    return &_otherSize;
+    if (found == _glyphs.end()) return {};
+    Glyph glyph = found->second;
+    glyph.Box = Scaled(glyph.Box, static_cast<float>(key.Size) / 4);
+    glyph.HasOtherSize = true;
+    _pages[glyph.Page].LastUse = Time::FrameNumber();
+    return glyph;
 }
 
 const Asset<Texture2D>& GlyphAtlas::PageTexture(std::size_t page) {

@@ -37,9 +37,10 @@ class GlyphAtlas {
         bool HasOtherSize = false;
     };
     // Returns the image of a glyph, and draws it first if the atlas does not contain it yet. If there is no
-    // space or no time for that in this frame, returns an image of another size (HasOtherSize), or nullptr if
-    // there is none. The result is valid until the next call.
-    const Glyph* Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold, bool isItalic);
+    // space or no time for that in this frame, returns an image of another size (HasOtherSize), or no value
+    // if there is none.
+    std::optional<Glyph> Find(const Font& font, std::uint32_t glyph, float pixels, bool isBold,
+                              bool isItalic);
     // Returns the texture of a page. Call this in every frame in which you draw from the page. Otherwise, its
     // glyphs may be replaced by others.
     const Asset<Texture2D>& PageTexture(std::size_t page);
@@ -66,8 +67,8 @@ class GlyphAtlas {
     // a letter, and a chat may contain hundreds of emoji. Those that are left are drawn in the next frames.
     bool MayDrawColoured();
     std::optional<Glyph> AddColoured(const ColouredGlyph& coloured, const GlyphKey& key);
-    // Returns the last image of a coloured glyph, scaled to this size, or nullptr if there is none.
-    const Glyph* FindOtherSize(const GlyphKey& key);
+    // Returns the last image of a coloured glyph, scaled to this size, or no value if there is none.
+    std::optional<Glyph> FindOtherSize(const GlyphKey& key);
     // Copies an image into the atlas. pixelAt(x, y) returns its pixels, counted from the lower left corner.
     // Returns the glyph with its place in the atlas, or no value if there is no space for it in this frame.
     template <class F> std::optional<Glyph> Add(int width, int height, F pixelAt, Glyph glyph);
@@ -79,7 +80,6 @@ class GlyphAtlas {
     std::vector<Page> _pages;
     int _version = 0;
     std::optional<std::uint64_t> _fullFrame;  // the number of the last frame in which there was no space
-    Glyph _otherSize;                         // the last result of FindOtherSize
     std::uint64_t _colouredFrame = 0;         // the number of the last frame that has drawn coloured glyphs
     int _colouredCount = 0;                   // how many it has drawn
     std::unordered_map<GlyphKey, Glyph, Hash> _glyphs;

@@ -61,7 +61,7 @@ bool IsGraphemeStart(std::u16string_view text, std::size_t index) {
     if (ContinuesGrapheme(next)) return false;
     std::size_t last = Before(text, index);
     // A joiner makes one picture of two emoji. It may also stand between letters, which stay separate.
-    if (CharacterAt(text, last) == ZeroWidthJoiner) return next < 0x2000 || IsLetter(next);
+    if (CharacterAt(text, last) == ZeroWidthJoiner) return !CanBeJoined(next);
     if (!IsFlagLetter(next)) return true;
     // Nothing separates two flags, so the number of letters before this one shows whether it begins a flag.
     std::size_t letters = 0;

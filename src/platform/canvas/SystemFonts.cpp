@@ -15,10 +15,10 @@ static bool Is(const FcPattern* font, const char* property) {
 // changes later.
 SystemFonts::SystemFonts(const std::string& folder)
     : _config(FcInitLoadConfigAndFonts(), FcConfigDestroy),
-      _plain(FcFontSetCreate(), FcFontSetDestroy),
-      _coloured(FcFontSetCreate(), FcFontSetDestroy),
-      _plainInOrder(nullptr, FcFontSetDestroy),
-      _colouredInOrder(nullptr, FcFontSetDestroy) {
+      _allPlain(FcFontSetCreate(), FcFontSetDestroy),
+      _allColoured(FcFontSetCreate(), FcFontSetDestroy),
+      _plain(nullptr, FcFontSetDestroy),
+      _coloured(nullptr, FcFontSetDestroy) {
     if (!folder.empty()) FcConfigAppFontAddDir(_config.get(), ToFcText(folder.c_str()));
     for (const FcSetName name : {FcSetSystem, FcSetApplication}) {
         const FcFontSet* fonts = FcConfigGetFonts(_config.get(), name);
@@ -27,12 +27,12 @@ SystemFonts::SystemFonts(const std::string& folder)
             const bool isColoured = Is(font, FC_COLOR);
             if (!isColoured && !Is(font, FC_OUTLINE)) continue;
             FcPatternReference(font);
-            FcFontSetAdd(isColoured ? _coloured.get() : _plain.get(), font);
+            FcFontSetAdd(isColoured ? _allColoured.get() : _allPlain.get(), font);
         }
     }
-    _plainInOrder = Sort(_plain, true);
+    _plain = Sort(_allPlain, true);
     // Do not omit any coloured font, because FreeType cannot draw all kinds of them.
-    _colouredInOrder = Sort(_coloured, false);
+    _coloured = Sort(_allColoured, false);
 }
 
 std::span<FcPattern* const> SystemFonts::FontsOf(const FontSet& set) {
@@ -51,7 +51,7 @@ FontPattern SystemFonts::NewSearch(const char* family) const {
 }
 
 FontPattern SystemFonts::BestMatch(const char* family) const {
-    FcFontSet* fonts = _plain.get();
+    FcFontSet* fonts = _allPlain.get();
     FcResult result;
     return {FcFontSetMatch(_config.get(), &fonts, 1, NewSearch(family).get(), &result), FcPatternDestroy};
 }

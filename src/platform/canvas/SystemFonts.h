@@ -19,9 +19,9 @@ class SystemFonts {
     explicit SystemFonts(const std::string& folder);
 
     // The fonts without colours, the most suitable one first, without those that add no further characters.
-    std::span<FcPattern* const> Plain() const { return FontsOf(_plainInOrder); }
+    std::span<FcPattern* const> Plain() const { return FontsOf(_plain); }
     // The fonts with coloured glyphs. Most of them contain emoji.
-    std::span<FcPattern* const> Coloured() const { return FontsOf(_colouredInOrder); }
+    std::span<FcPattern* const> Coloured() const { return FontsOf(_coloured); }
     // Returns the font without colours that fits best. `family` may be nullptr. If there are no fonts,
     // returns nullptr.
     FontPattern BestMatch(const char* family) const;
@@ -32,10 +32,13 @@ class SystemFonts {
     static std::span<FcPattern* const> FontsOf(const FontSet& set);
     // Returns a pattern for a search among all fonts that can be scaled.
     FontPattern NewSearch(const char* family) const;
+    // Returns the fonts in another order, the most suitable one first. If omitsRedundant is true, leaves out
+    // those that add no further characters.
     FontSet Sort(const FontSet& fonts, bool omitsRedundant) const;
 
     std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> _config;
-    FontSet _plain, _coloured, _plainInOrder, _colouredInOrder;
+    FontSet _allPlain, _allColoured;  // in any order
+    FontSet _plain, _coloured;        // the most suitable one first
 };
 
 bool HasCharacter(const FcPattern* font, char32_t character);

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -16,7 +15,6 @@
 #include "platform/canvas/Emoji.h"
 #include "platform/canvas/FontFace.h"
 #include "platform/canvas/Graphemes.h"
-#include "platform/core/Time.h"
 #include "platform/device/App.h"
 
 namespace Velmora::Platform {
@@ -371,53 +369,11 @@ std::size_t TextLayout::IndexAt(float x) const {
     return closest;
 }
 
-// Returns the whole number of pixels by which to shift a text that has moved by `exact` pixels. `last` is its
-// shift in the last frame, which stays as it is while it is less than 3/4 of a pixel away. If it always were
-// the nearest one, a text that trembles by a small part of a pixel, such as a name above a car, could jump to
-// and fro by a whole pixel.
-static float NextShift(float last, float exact) {
-    return std::abs(exact - last) < 0.75f ? last : std::round(exact);
-}
-
-const TextLayout::Place& TextLayout::NextPlace(const UiPlacement& placement, const Rect& box) {
-    const std::uint64_t frame = Time::FrameNumber();
-    if (std::exchange(_lastDrawn, frame) != frame) _drawsInFrame = 0;
-    if (_drawsInFrame == _views.size()) _views.emplace_back();
-    View& view = _views[_drawsInFrame++];
-    Place& place = view.Last;
-
-    const bool wasDrawn = place.Pixels > 0 && view.FrameNumber + 1 == frame;
-    const float pixels = _size * placement.Scale.Y;
-    const Vec2 corner = placement.ToPixels({box.X, box.Y});
-    const Vec2 step = corner - view.Corner;
-    const float distance = std::max(std::abs(step.X), std::abs(step.Y));
-    const bool isSameSize = pixels == place.Pixels && placement.Scale == place.Placement.Scale &&
-                            box.Width == place.Box.Width && box.Height == place.Box.Height;
-    // A text may grow or shrink in only some of the frames, for example with a car that gets a new position
-    // in every second one.
-    constexpr std::uint64_t longestPause = 4;  // in frames
-    const bool isResized = wasDrawn && pixels != place.Pixels;
-    const bool wasResized = view.LastResize && frame - *view.LastResize <= longestPause;
-    const bool isResizing = wasResized && (isResized || place.IsResizing);
-    if (isResized) view.LastResize = frame;
-    // If a text was at rest and is suddenly somewhere else, treat it like a new text.
-    if (wasDrawn && isSameSize && !isResizing && (view.IsMoving || distance < pixels)) {
-        const Vec2 moved = corner - place.Placement.ToPixels({place.Box.X, place.Box.Y});
-        place.Shift = {NextShift(place.Shift.X, moved.X), NextShift(place.Shift.Y, moved.Y)};
-        place.IsResizing = false;
-    } else {
-        place = {placement, box, {}, pixels, isResizing};
-    }
-    view.Corner = corner;
-    view.IsMoving = wasDrawn && distance > 0;
-    view.FrameNumber = frame;
-    return place;
-}
-
 void TextLayout::AddTriangles(UiMesh& into, const Rect& box, const Colour& tint) {
     if (!(_size * into.Placement().Scale.Y > 0.5f)) return;  // too small to be seen
     GlyphAtlas& atlas = GlyphAtlas::Get();
-    const Conditions current{NextPlace(into.Placement(), box), into.Clip(), tint, atlas.Version()};
+    const Conditions current{_movement.NextPlace(into.Placement(), box, _size), into.Clip(), tint,
+                             atlas.Version()};
     if (_drawnWith != current || !_isComplete) {
         PlaceGlyphs(current.Where, into.Clip(), tint);
         _drawnWith = current;
@@ -437,7 +393,7 @@ static bool MayBeVisible(Vec2 origin, Vec2 reach, const Rect& clip) {
            origin.Y + reach.Y > clip.Y && origin.Y - reach.Y < clip.Y + clip.Height;
 }
 
-void TextLayout::PlaceGlyphs(const Place& place, const Rect& clip, const Colour& tint) {
+void TextLayout::PlaceGlyphs(const TextMovement::Place& place, const Rect& clip, const Colour& tint) {
     const UiPlacement& placement = place.Placement;
     const Rect& box = place.Box;
     _corners.clear();
@@ -464,7 +420,7 @@ void TextLayout::PlaceGlyphs(const Place& place, const Rect& clip, const Colour&
             const Vec2 reach =
                 Vec2{std::abs(placement.Scale.X), placement.Scale.Y} * ((2 + glyph.Advance) * _size);
             if (glyph.IsSpace || !run.Face || !MayBeVisible(origin + place.Shift, reach, clip)) continue;
-            const GlyphAtlas::Glyph* image =
+            const std::optional<GlyphAtlas::Glyph> image =
                 GlyphAtlas::Get().Find(*run.Face, glyph.Number, size, run.IsBold, run.IsItalic);
             _isComplete = _isComplete && image && !image->HasOtherSize;
             if (!image || image->Box.Width <= 0) continue;

@@ -7,6 +7,7 @@
 
 #include "platform/canvas/GlyphAtlas.h"
 #include "platform/canvas/Graphic.h"
+#include "platform/canvas/TextMovement.h"
 
 namespace Velmora::Platform {
 
@@ -80,7 +81,6 @@ class TextLayout {
     };
     // Returns the first cell for which isWanted(cell) is true, or an empty one at the end of the line.
     template <class F> Cell FindCell(F isWanted) const;
-    void AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint);
 
     // The arguments of the last Update, and the font that it used.
     std::string _text;
@@ -96,43 +96,16 @@ class TextLayout {
     std::vector<Line> _lines;
     float _size = 0;
 
-    // ---- Where the text is drawn
+    // ---- The triangles of the text
 
-    // Glyphs are only sharp at whole pixels, so each one is moved to the nearest. If this were done anew in
-    // each frame of a moving text, its glyphs would tremble, because each one reaches the next pixel at
-    // another moment. So it is done once, and then all glyphs of the text are shifted by the same number of
-    // pixels.
-    struct Place {
-        UiPlacement Placement;    // where the text was when its glyphs were moved to whole pixels
-        Rect Box;                 // its box at that time
-        Vec2 Shift;               // how far it has moved since then, in whole pixels
-        float Pixels = 0;         // the font size in pixels
-        bool IsResizing = false;  // whether the text is growing or shrinking gradually
-        bool operator==(const Place&) const = default;
-    };
-    // Where the text was drawn last. A text that is drawn several times in a frame, for example into the
-    // images of two cameras, has several views.
-    struct View {
-        Place Last;
-        Vec2 Corner;  // the exact position of the box's lower left corner in pixels
-        bool IsMoving = false;
-        std::uint64_t FrameNumber = 0;
-        std::optional<std::uint64_t> LastResize;  // the number of the last frame with a new size
-    };
-    std::vector<View> _views;
-    std::size_t _drawsInFrame = 0;  // how many of the views have been drawn in the current frame
-    std::uint64_t _lastDrawn = 0;   // the number of the last frame in which the text was drawn
-
-    // Returns where to draw the text if it is in this box now. Call it once for each time that the text is
-    // drawn.
-    const Place& NextPlace(const UiPlacement& placement, const Rect& box);
     // Fills _corners and _parts with the glyphs that are visible in the clip rectangle.
-    void PlaceGlyphs(const Place& place, const Rect& clip, const Colour& tint);
+    void PlaceGlyphs(const TextMovement::Place& place, const Rect& clip, const Colour& tint);
+    void AddGlyph(const GlyphAtlas::Glyph& glyph, Vec2 position, Vec2 scale, const Colour& tint);
 
-    // ---- The triangles of the text, which are kept as long as none of these values changes
-
+    TextMovement _movement;
+    // The triangles are kept as long as none of these values changes.
     struct Conditions {
-        Place Where;
+        TextMovement::Place Where;
         Rect Clip;
         Colour Tint;
         int AtlasVersion = -1;
