@@ -229,7 +229,6 @@ void Field::LateUpdate() {
 // ---- The end
 
 void Field::OnDestroyed() {
-    Screen::KeepAwake(false);
     _stop.request_stop();
     if (_city) Destroy(_city->Object());
     if (_sun) Destroy(_sun->Object());

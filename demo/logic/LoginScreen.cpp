@@ -33,6 +33,7 @@ LoginScreen::Account LoginScreen::Account::AtStart() {
 }
 
 void LoginScreen::Start() {
+    Screen::KeepAwake(false);  // the player may have put the phone away
     _screen = LoginArt::Canvas("Login", 50);
     const auto canvas = _screen->Object()->Parent();
     const auto background = UiKit::Panel(canvas->Get<UiRect>(), Colour::White(), 0, "Background");
