@@ -219,6 +219,7 @@ class ScrollView : public UiRect {
     float Sensitivity = 1;  // how many units one step of the mouse wheel scrolls
 
     void Update() override;
+    void Arrange() override { NoticeJump(); }  // the position may have been set after Update
 
   private:
     friend class EventSystem;
