@@ -194,6 +194,7 @@ class TextInput : public Control {
     void PlaceText();
 
     std::u16string _text;
+    bool _isGettingLetters = false;   // ShowText does nothing until the last one has arrived
     char16_t _shownMask = 0;          // the mask with which the label shows the text
     std::size_t _caret = 0;           // the index in _text before which the player types
     std::size_t _selectionStart = 0;  // the text between here and the caret is selected

@@ -60,6 +60,7 @@ void TextInput::SetText(const std::string& text) {
 }
 
 void TextInput::ShowText() {
+    if (_isGettingLetters) return;
     _shownMask = Mask;
     if (Placeholder) Placeholder->SetEnabled(_text.empty());
     if (!Shown) return;
