@@ -181,6 +181,21 @@ TEST_F(TypingTest, AnInputThatWasScrolledAwayDoesNotMoveTheImage) {
     EXPECT_EQ(PhoneWithKeyboard::Area.Y, 0);
 }
 
+// The player holds the accelerator, taps the chat with the other thumb, and then types with both.
+TEST_F(TypingTest, LiftingAFingerFromAPedalDoesNotEndTheTyping) {
+    Input::Press(SendAt, 1);
+    Frame::Run(0.1);
+    Tap(ChatAt);
+    Input::Release(SendAt, 1);
+    Frame::Run(0.1);
+    TypeOnPhone("hi");
+    Frame::Run(0.1);
+    EXPECT_EQ(Chat->Text(), "hi");
+    EXPECT_EQ(Calls, "open ");
+    Tap(SendAt);
+    EXPECT_EQ(Calls, "open close ");
+}
+
 // A code is entered into boxes for one digit each. Each box selects the next one.
 TEST_F(TypingTest, LettersGoToTheInputThatIsSelectedThen) {
     std::vector<Ref<TextInput>> boxes{Chat};

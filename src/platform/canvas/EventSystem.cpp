@@ -235,6 +235,12 @@ void EventSystem::Select(const Ref<Control>& control) {
     if (_selected || !CanUse(control)) return;
     _selected = control;
     control->OnSelected();
+    if (!TextInput::Current()) return;
+    // The player may still hold a pedal with another finger, and lifts it to type. That must not select the
+    // pedal, because the phone's keyboard would close.
+    for (const Ref<EventSystem>& system : systems)
+        if (system)
+            for (Finger& finger : system->_fingers) finger.Selection.reset();
 }
 
 void Control::Select() {
