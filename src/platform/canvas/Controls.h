@@ -153,7 +153,9 @@ class TextInput : public Control {
     Colour SelectionTint{0.6f, 0.8f, 1, 0.5f};
     Event<const std::string&> Changed;  // raised when the player changes the text, but not by SetText
     // Raised when the player stops typing: with the return key, by clicking something else, or because the
-    // input was turned off or has become unusable. It is not raised if the input is destroyed.
+    // input was turned off or has become unusable. It is not raised if the input is destroyed. A chat that
+    // goes on after each line should only select the input again if Input::WentDown(Key::Return). Otherwise,
+    // the player cannot leave it.
     Event<const std::string&> Ended;
 
     std::string Text() const;
