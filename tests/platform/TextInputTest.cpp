@@ -133,6 +133,19 @@ TEST_F(TextInputTest, AHandlerThatSetsTheSameTextAgainDoesNotMoveTheCaret) {
     EXPECT_EQ(Field->Text(), "ab123cd");
 }
 
+// A phone can paste thousands of letters in one frame. Updating the label for each one would take seconds.
+TEST_F(TextInputTest, ShowsAPastedTextAfterItsLastLetter) {
+    Field->Changed.Add([this](const std::string& text) {
+        EXPECT_EQ(Field->Shown->Text, "");
+        Field->SetText(text + ".");
+        if (text == "a.b.c") Field->SetEnabled(false);
+    });
+    Field->Select();
+    Type("abcd");
+    EXPECT_EQ(Field->Text(), "a.b.c.");
+    EXPECT_EQ(Field->Shown->Text, "a.b.c.");
+}
+
 TEST_F(TextInputTest, ANewMaskIsVisibleImmediately) {
     Field->SetText("abc");
     Field->Mask = u'*';

@@ -430,6 +430,16 @@ TEST_F(ListTest, StopsWhereTheGameScrollsIt) {
     }
 }
 
+TEST_F(ListTest, IsNeverDrawnBeyondTheEndToWhichTheGameScrollsIt) {
+    struct Jumper : Component {
+        Ref<UiRect> Rows;
+        void LateUpdate() override { Rows->Position.Y = 1e6f; }
+    };
+    List->Object()->Add<Jumper>()->Rows = List->Content;
+    Frame::Run(0.1);
+    EXPECT_EQ(Scrolled(), 4500);
+}
+
 TEST_F(ListTest, ASliderKeepsAFingerThatMovesSidewaysFirst) {
     struct Slider : Control {
         float Value = 0;

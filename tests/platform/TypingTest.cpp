@@ -15,11 +15,13 @@
 namespace Velmora::Platform {
 namespace {
 
-// Writes down when the phone's keyboard is opened and closed.
+// Writes down when the phone's keyboard is opened and closed, and which area it must not cover.
 struct PhoneWithKeyboard : Host {
     explicit PhoneWithKeyboard(std::string& calls) : Calls(calls) {}
     void ShowKeyboard(bool show) override { Calls += show ? "open " : "close "; }
+    void SetTypingArea(const Rect& area) override { Area = area; }
     std::string& Calls;
+    static inline Rect Area;
 };
 
 // A game logic that looks at all keys in each frame.
@@ -167,6 +169,30 @@ TEST_F(TypingTest, TheKeyboardStaysOpenIfSendSelectsTheChatAgain) {
     Tap(ChatAt);
     EXPECT_EQ(Calls, "open ");
     Tap(Beside);
+    EXPECT_EQ(Calls, "open close ");
+}
+
+// An iPhone would move the whole image out of sight.
+TEST_F(TypingTest, AnInputThatWasScrolledAwayDoesNotMoveTheImage) {
+    Tap(ChatAt);
+    EXPECT_EQ(PhoneWithKeyboard::Area.Y, 50);
+    Chat->Object()->Get<UiRect>()->Position.Y = -2000;
+    Frame::Run(0.1);
+    EXPECT_EQ(PhoneWithKeyboard::Area.Y, 0);
+}
+
+// The player holds the accelerator, taps the chat with the other thumb, and then types with both.
+TEST_F(TypingTest, LiftingAFingerFromAPedalDoesNotEndTheTyping) {
+    Input::Press(SendAt, 1);
+    Frame::Run(0.1);
+    Tap(ChatAt);
+    Input::Release(SendAt, 1);
+    Frame::Run(0.1);
+    TypeOnPhone("hi");
+    Frame::Run(0.1);
+    EXPECT_EQ(Chat->Text(), "hi");
+    EXPECT_EQ(Calls, "open ");
+    Tap(SendAt);
     EXPECT_EQ(Calls, "open close ");
 }
 

@@ -153,7 +153,9 @@ class TextInput : public Control {
     Colour SelectionTint{0.6f, 0.8f, 1, 0.5f};
     Event<const std::string&> Changed;  // raised when the player changes the text, but not by SetText
     // Raised when the player stops typing: with the return key, by clicking something else, or because the
-    // input was turned off or has become unusable. It is not raised if the input is destroyed.
+    // input was turned off or has become unusable. It is not raised if the input is destroyed. A chat that
+    // goes on after each line should only select the input again if Input::WentDown(Key::Return). Otherwise,
+    // the player cannot leave it.
     Event<const std::string&> Ended;
 
     std::string Text() const;
@@ -194,6 +196,7 @@ class TextInput : public Control {
     void PlaceText();
 
     std::u16string _text;
+    bool _isGettingLetters = false;   // ShowText does nothing until the last one has arrived
     char16_t _shownMask = 0;          // the mask with which the label shows the text
     std::size_t _caret = 0;           // the index in _text before which the player types
     std::size_t _selectionStart = 0;  // the text between here and the caret is selected
@@ -218,6 +221,7 @@ class ScrollView : public UiRect {
     float Sensitivity = 1;  // how many units one step of the mouse wheel scrolls
 
     void Update() override;
+    void Arrange() override { NoticeJump(); }  // the position may have been set after Update
 
   private:
     friend class EventSystem;

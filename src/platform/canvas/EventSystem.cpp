@@ -82,7 +82,19 @@ void EventSystem::Update() {
 }
 
 void EventSystem::HandleTyping(std::u16string& typed) {
+    // The text input that gets the letters. A phone can paste thousands of them in one frame, and updating
+    // the label for each one would take seconds. So the input shows its text after the last one.
+    Ref<TextInput> input;
+    const auto continueIn = [&input](const Ref<TextInput>& next) {
+        if (next == input) return;
+        if (next) next->_isGettingLetters = true;
+        const Ref<TextInput> last = std::exchange(input, next);
+        if (!last) return;
+        last->_isGettingLetters = false;
+        Scene::CallAndLogErrors("typed text", [&] { last->ShowText(); });
+    };
     while (!typed.empty() && CanUse(_selected)) {
+        continueIn(TextInput::Current());
         std::size_t length = 1;
         if (typed[0] == '\b')
             // A phone reports several backspaces for one emoji.
@@ -93,6 +105,7 @@ void EventSystem::HandleTyping(std::u16string& typed) {
         typed.erase(0, length);
         Scene::CallAndLogErrors("typing", [&] { _selected->OnTyped(part); });
     }
+    continueIn({});
 }
 
 void EventSystem::HandleMouse() {
@@ -222,6 +235,12 @@ void EventSystem::Select(const Ref<Control>& control) {
     if (_selected || !CanUse(control)) return;
     _selected = control;
     control->OnSelected();
+    if (!TextInput::Current()) return;
+    // The player may still hold a pedal with another finger, and lifts it to type. That must not select the
+    // pedal, because the phone's keyboard would close.
+    for (const Ref<EventSystem>& system : systems)
+        if (system)
+            for (Finger& finger : system->_fingers) finger.Selection.reset();
 }
 
 void Control::Select() {

@@ -60,6 +60,7 @@ void TextInput::SetText(const std::string& text) {
 }
 
 void TextInput::ShowText() {
+    if (_isGettingLetters) return;
     _shownMask = Mask;
     if (Placeholder) Placeholder->SetEnabled(_text.empty());
     if (!Shown) return;
@@ -175,7 +176,13 @@ void TextInput::UpdateKeyboard() {
     const Ref<TextInput> input = Current();
     const bool isTyping = static_cast<bool>(input);
     Input::SetTyping(isTyping);
-    if (isTyping) Host::Current().SetTypingArea(input->Object()->Get<UiRect>()->Placement().Pixels());
+    if (isTyping) {
+        Rect area = input->Object()->Get<UiRect>()->Placement().Pixels();
+        // An iPhone moves the whole image up until it sees this area above the keyboard. An input that was
+        // scrolled far below the screen would take the image with it.
+        area.Y = std::max(area.Y, 0.0f);
+        Host::Current().SetTypingArea(area);
+    }
     const bool mustCall = isTyping ? wasSelected : isKeyboardOpen;
     wasSelected = false;
     isKeyboardOpen = isTyping;

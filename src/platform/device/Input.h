@@ -27,8 +27,9 @@ class Input {
     // Whether the player has tapped, clicked or pressed any key in this frame.
     static bool IsTapped();
 
-    // While the player types into a TextInput, these are false for all keys that write a character, so that a
-    // chat does not drive the car. Return, Escape, Tab and the arrows still count.
+    // While the player types into a TextInput, these are false for all keys that write or erase a character,
+    // and for Shift, Ctrl and Alt, so that a chat does not drive the car. Return, Escape, Tab and the arrows
+    // still count.
     static bool IsDown(int key);    // whether the key is held down
     static bool WentDown(int key);  // whether it went down in this frame, even if it has been released since
 
