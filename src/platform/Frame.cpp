@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "platform/FrameTimes.h"
-#include "platform/canvas/Controls.h"
+#include "platform/canvas/TextInput.h"
 #include "platform/canvas/UiPainter.h"
 #include "platform/core/Profiler.h"
 #include "platform/core/Time.h"

@@ -1,11 +1,13 @@
+#include "platform/canvas/EventSystem.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "base/Text.h"
-#include "platform/canvas/Controls.h"
 #include "platform/canvas/Graphemes.h"
 #include "platform/canvas/Gui.h"
+#include "platform/canvas/TextInput.h"
 #include "platform/canvas/UiPainter.h"
 #include "platform/device/Screen.h"
 #include "platform/scene/Scene.h"

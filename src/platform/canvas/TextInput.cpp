@@ -1,9 +1,11 @@
+#include "platform/canvas/TextInput.h"
+
 #include <algorithm>
 #include <cmath>
 #include <utility>
 
 #include "base/Text.h"
-#include "platform/canvas/Controls.h"
+#include "platform/canvas/EventSystem.h"
 #include "platform/canvas/Graphemes.h"
 #include "platform/canvas/TextLayout.h"
 #include "platform/core/Time.h"

@@ -1,4 +1,4 @@
-#include "platform/canvas/Controls.h"
+#include "platform/canvas/ScrollView.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,41 +8,6 @@
 #include "platform/scene/Scene.h"
 
 namespace Velmora::Platform {
-
-// ---- All controls
-
-const Colour& Control::StateTint() const {
-    if (!IsUsable) return Tints.Disabled;
-    if (_isPressed) return Tints.Pressed;
-    if (_isHovered) return Tints.Highlighted;
-    return IsSelected() ? Tints.Selected : Tints.Normal;
-}
-
-void Control::Update() {
-    if (!Target) return;
-    if (const Colour& tint = StateTint(); tint != _fadesTo) {
-        _fadesTo = tint;
-        _fadeSeconds = Tints.FadeSeconds;
-    }
-    const float seconds = Time::RealDelta();
-    const float progress = seconds < _fadeSeconds ? seconds / _fadeSeconds : 1;
-    Target->StateTint = Mix(Target->StateTint, _fadesTo, progress);
-    _fadeSeconds -= seconds;
-}
-
-// ---- Toggles
-
-void Toggle::SetChecked(bool isChecked) {
-    _isChecked = isChecked;
-    if (Tick) Tick->SetEnabled(isChecked);
-}
-
-void Toggle::OnClicked() {
-    SetChecked(!_isChecked);
-    Changed(_isChecked);
-}
-
-// ---- Scroll views and columns
 
 float ScrollView::Overshoot() const {
     const float scrollRange = std::max(0.0f, Content->Placement().Box.Height - Placement().Box.Height);
@@ -123,23 +88,6 @@ void ScrollView::Update() {
         _speed = 0;
         Move(-(std::abs(over) < 0.5f ? over : over * (1 - std::exp(-springing * seconds))));
     }
-}
-
-void Column::Arrange() {
-    float y = 0;
-    for (std::size_t i = 0; i < Object()->ChildCount(); ++i) {
-        const Ref<SceneObject> object = Object()->Child(i);
-        const Ref<UiRect> child = object->Get<UiRect>();
-        if (!child || !object->IsActive()) continue;
-        Scene::CallAndLogErrors("Arrange", [&] { child->Arrange(); });
-        if (!child) continue;
-        child->AnchorMin = {0, 1};
-        child->AnchorMax = {1, 1};
-        child->Size.X = 0;
-        child->Position = {0, -y - (1 - child->Pivot.Y) * child->Size.Y};
-        y += child->Size.Y + Spacing;
-    }
-    Size.Y = std::max(0.0f, y - Spacing);
 }
 
 }  // namespace Velmora::Platform
