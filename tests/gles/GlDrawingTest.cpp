@@ -712,6 +712,11 @@ TEST_F(GlDrawingTest, FreesTheMainMemoryOfDroppedAndDestroyedAssets) {
     field->DropData();
     material->SetMainTexture(drawn);
     draw(field);
+    const auto droppedLater = Make<Texture2D>(1024, 1024);
+    material->SetMainTexture(droppedLater);
+    draw(field);
+    droppedLater->DropPixels();
+    draw(field);
     Destroy(unused);
     Destroy(unusedField);
     EXPECT_LT(held - before, little);
