@@ -7,10 +7,13 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <clocale>
 #include <cmath>
 #include <cstdlib>
+#include <future>
 #include <locale>
+#include <thread>
 
 #include "base/Files.h"
 #include "platform/Frame.h"
@@ -540,6 +543,54 @@ TEST_F(GlDrawingTest, HasOnlyTheMipLevelsInMemoryThatTheQualityNeeds) {
     Quality::SkippedMipLevels = 0;
 }
 
+TEST_F(GlDrawingTest, KeepsNewPixelsIfAWorkerIsStillLoadingTheOldOnes) {
+    Quality::SkippedMipLevels = 1;
+    const auto old = OneColour({1, 0, 0, 1});
+    const auto texture = OneColour({1, 0, 0, 1});
+    texture->DropPixels();
+    std::promise<void> disk;
+    texture->Recreate = [old, answer = disk.get_future().share()] {
+        answer.wait();
+        return old;
+    };
+    texture->IsRecreateThreadSafe = true;
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(texture);
+    AddSquare(material);
+    ExpectNear(DrawAndReadPixel(3, 3), {1, 0, 0});
+    Quality::SkippedMipLevels = 0;
+    Frame::Run(0.1);
+    texture->SetImage({1, 1, {{0, 255, 0, 255}}});
+    texture->DropPixels();
+    texture->Recreate = {};
+    ExpectNear(DrawAndReadPixel(3, 3), {0, 1, 0});
+    disk.set_value();
+    EXPECT_TRUE(Testing::RunUntil([&old] { return old.HasOneOwner(); }));
+    ExpectNear(DrawAndReadPixel(3, 3), {0, 1, 0});
+}
+
+TEST_F(GlDrawingTest, ReadsADamagedTextureOnlyOnceWhenTheQualityChanges) {
+    Quality::SkippedMipLevels = 1;
+    const auto layers = ColouredLayers();
+    layers->DropPixels();
+    std::atomic<int> attempts = 0;
+    layers->Recreate = [&attempts]() -> Asset<Texture> {
+        ++attempts;
+        throw InvalidDataException("damaged");
+    };
+    layers->IsRecreateThreadSafe = true;
+    AddSquare(MaterialWith(layers));
+    Frame::Run(0.1);
+    Quality::SkippedMipLevels = 0;
+    EXPECT_TRUE(Testing::RunUntil([this] { return !Errors.Lines().empty(); }));
+    for (int i = 0; i < 70; ++i) {
+        Frame::Run(0.01);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_EQ(attempts, 1);
+    EXPECT_EQ(Errors.Take(), std::vector<std::string>{"graphics: damaged"});
+}
+
 TEST_F(GlDrawingTest, ChoosesMipLevelsByFilterAndBias) {
     // The first level is white, the second one black. On the screen, the texture is so small that 40% of the
     // colour should come from the second one.
@@ -684,6 +735,11 @@ TEST_F(GlDrawingTest, FreesTheMainMemoryOfDroppedAndDestroyedAssets) {
     drawn->DropPixels();
     field->DropData();
     material->SetMainTexture(drawn);
+    draw(field);
+    const auto droppedLater = Make<Texture2D>(1024, 1024);
+    material->SetMainTexture(droppedLater);
+    draw(field);
+    droppedLater->DropPixels();
     draw(field);
     Destroy(unused);
     Destroy(unusedField);

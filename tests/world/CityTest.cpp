@@ -416,6 +416,8 @@ TEST_F(CityTest, MergesSurfacesThatDifferOnlyInTheirTextures) {
         std::filesystem::permissions(_folder / "field/tex/grass.kqt", std::filesystem::perms::owner_all);
         EXPECT_TRUE(Testing::RunUntil([&layers] { return !layers->Level(0, 0).empty(); }));
         EXPECT_EQ(layers->GetShape().Layers, 2);
+        Write("field/tex/grass.kqt", ByteBuffer());
+        EXPECT_THROW(layers->Recreate(), InvalidDataException);
 
         const auto material = joined->MainMaterial();
         _city->SwitchArea("th", {});

@@ -146,6 +146,12 @@ void Texture::UploadRows(int first, int count) {
     ++_uploads;
 }
 
+void Texture::DropPixels() {
+    const bool wasReadable = std::exchange(_isReadable, false);
+    const bool isCopied = _uncopiedRows.First == _uncopiedRows.End;
+    if (wasReadable && isCopied) UploadAsIs();  // OnPixelsCopied will free the memory
+}
+
 void Texture::OnPixelsCopied() {
     _uncopiedRows = {};
     if (!_isReadable) _bytes = ByteBuffer();  // clear() would not free the memory

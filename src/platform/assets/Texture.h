@@ -64,8 +64,9 @@ class Texture : public AssetThing {
     void UploadAsIs();  // for all formats: does not compute the smaller mip levels
     // Has the renderer copy only some rows. For textures with a single layer and mip level.
     void UploadRows(int first, int count);
-    // Frees the main memory as soon as the renderer has copied the pixels. They cannot be read any more.
-    void DropPixels() { _isReadable = false; }
+    // Frees the main memory as soon as the renderer has copied the pixels, which it does once more if it has
+    // copied them already. They cannot be read any more.
+    void DropPixels();
     bool IsReadable() const { return _isReadable; }
     // Makes the same texture again. Set this on textures whose pixels are dropped: a phone may take away the
     // graphics memory while another app is in front. If this throws an IoException, it is called again later.

@@ -12,6 +12,7 @@
 #include "base/WorkerPool.h"
 #include "data/GameData.h"
 #include "data/StartWords.h"
+#include "formats/Kqt.h"
 #include "formats/Mats.h"
 #include "formats/MeshBuild.h"
 #include "platform/core/Perf.h"
@@ -277,8 +278,11 @@ void TileBuild::BuildMerged(ArrayBatch::Merged& merged) {
         // If the graphics memory is lost, the array is made again from its files.
         array->Recreate = [shape = merged.LayerShape, names = merged.Names] {
             ArrayBatch::Merged layers{.LayerShape = shape, .Names = names};
-            for (const std::string& name : names)
-                layers.Slices.push_back(std::make_shared<const ByteBuffer>(TextureFile(name).value()));
+            for (const std::string& name : names) {
+                auto file = std::make_shared<const ByteBuffer>(TextureFile(name).value());
+                if (Kqt::ReadHeader(*file) != shape) throw InvalidDataException("damaged texture " + name);
+                layers.Slices.push_back(std::move(file));
+            }
             return ArrayBatch::MakeArray(layers);
         };
         array->IsRecreateThreadSafe = true;

@@ -206,24 +206,32 @@ void GlTextures::StartLoad(const Asset<Texture>& texture, const Entry& entry) {
     if (_loads.size() >= most || Clock::Milliseconds() < entry.NextLoadAt ||
         std::ranges::any_of(_loads, loadsIt))
         return;
-    _loads.push_back({texture, WorkerPool::Shared().Run([recreate = texture->Recreate] {
-                          const Files::Impatience impatience;  // because there will be another attempt
-                          return recreate();
-                      })});
+    auto copy = WorkerPool::Shared().Run([recreate = texture->Recreate] {
+        const Files::Impatience impatience;  // because there will be another attempt
+        return recreate();
+    });
+    _loads.push_back({texture, texture->UploadCount(), std::move(copy)});
 }
 
 void GlTextures::FinishLoads() {
     constexpr std::int64_t longest = 4;  // milliseconds
-    constexpr std::int64_t pause = 500;  // before the next attempt, if this one fails
+    constexpr std::int64_t pause = 500;  // before the next attempt, if the disk could not read the file
     const std::int64_t start = Clock::Milliseconds();
     for (std::size_t i = _loads.size(); i-- > 0 && Clock::Milliseconds() < start + longest;) {
         if (!IsReady(_loads[i].Copy)) continue;
         Load load = std::move(_loads[i]);
         _loads.erase(_loads.begin() + static_cast<std::ptrdiff_t>(i));
-        if (!load.Original) continue;
-        _entries[load.Original.Id()].NextLoadAt = start + pause;
+        // The game may have destroyed or changed the texture in the meantime.
+        if (!load.Original || load.Original->UploadCount() != load.Uploads) continue;
         Scene::CallAndLogErrors("graphics", [&] {
-            load.Original->RestoreFrom(load.Copy.get());
+            std::int64_t& nextLoadAt = _entries[load.Original.Id()].NextLoadAt;
+            nextLoadAt = NeverAgain;
+            try {
+                load.Original->RestoreFrom(load.Copy.get());
+            } catch (const IoException&) {
+                nextLoadAt = start + pause;
+                throw;
+            }
             Upload(*load.Original);
         });
     }

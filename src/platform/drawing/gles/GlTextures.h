@@ -3,6 +3,7 @@
 
 #include <array>
 #include <future>
+#include <limits>
 #include <unordered_map>
 #include <vector>
 
@@ -32,6 +33,7 @@ class GlTextures {
 
   private:
     static constexpr GLenum UploadUnit = 14;  // a texture unit that no program reads
+    static constexpr std::int64_t NeverAgain = std::numeric_limits<std::int64_t>::max();
     struct Settings {
         WrapMode Wrap{};
         FilterMode Filter{};
@@ -47,11 +49,13 @@ class GlTextures {
         int Uploads = -1;       // Texture::UploadCount() at the time of the copy
         int MissingLevels = 0;  // how many of the largest mip levels were not copied
         Settings Applied;
-        std::int64_t NextLoadAt = 0;  // the earliest time for StartLoad, in Clock::Milliseconds()
+        // The earliest time for StartLoad, in Clock::Milliseconds(). NeverAgain if the file is damaged.
+        std::int64_t NextLoadAt = 0;
     };
     // A texture that a worker is loading again.
     struct Load {
         Ref<Texture> Original;
+        int Uploads;  // Texture::UploadCount() at the time of StartLoad
         std::future<Asset<Texture>> Copy;
     };
     // Copies the texture to graphics memory if it is new or has changed.
