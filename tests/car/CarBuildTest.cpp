@@ -252,17 +252,21 @@ TEST_F(CarBuildTest, BuildsAPreparedCarWithoutReadingItsModels) {
 TEST_F(CarBuildTest, ForgetsPreparedModelsAfterTheBuild) {
     KqModel coarse = Demo::RoadsterBody(1);
     coarse.Mounts.clear();  // The build needs the fine model for its mounts, and also for Built::Far.
-    const std::string fineFile = "cars/bare/body_0.0m";
-    for (const auto& [file, model] :
-         {std::pair(fineFile, Demo::RoadsterBody(0)), {"cars/bare/body_1.0m", coarse}}) {
+    const std::string fineFile = "cars/bare/body_0.0m", unusedFile = "cars/bare/body_2.0m";
+    for (const auto& [file, model] : {std::pair(fineFile, Demo::RoadsterBody(0)),
+                                      {"cars/bare/body_1.0m", coarse},
+                                      {unusedFile, coarse}}) {
         const ByteBuffer bytes = Demo::WriteModel(model);
         Put(file, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     }
-    const auto preparation = CarBuilder::Prepare("bare", 1, {}, 0);
+    // The car was also prepared for exhaust pipes, but is built without them.
+    const auto preparation = CarBuilder::Prepare("bare", 1, {}, 0, true);
     EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
     Destroy(CarBuilder::Build("bare", red, white, 1).Root);
-    Put(fineFile, "no model");
-    EXPECT_THROW(CarBuilder::Model(fineFile), InvalidDataException);
+    for (const std::string& file : {fineFile, unusedFile}) {
+        Put(file, "no model");
+        EXPECT_THROW(CarBuilder::Model(file), InvalidDataException) << file;
+    }
 }
 
 // Many players drive the same model, each with paints and parts of their own.
