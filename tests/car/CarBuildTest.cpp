@@ -133,6 +133,21 @@ TEST_F(CarBuildTest, KeepsThePlainColourIfThePaintCannotBeComposed) {
     EXPECT_EQ(paint->Width(), 1);
 }
 
+TEST_F(CarBuildTest, PaintsACarLaterIfTheDiskCouldNotReadItsMask) {
+    CarFlags::Current().SyncAtlas = true;
+    PutModel("unread");
+    Demo::DiskFaults::FailAllButChanges(GameData::Path("cars/unread/unread_base.png"), 60'000);
+    const auto car = CarBuilder::Build("unread", red, white, 0);
+    Demo::DiskFaults::FailAllButChanges("", 0);
+    const auto paint = RendererOf(car.Root->Child("body"))->Materials[0]->MainTexture();
+    constexpr Colour32 unpainted{0, 0, 0, 255};
+    EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), unpainted);
+    paint->OnPixelsCopied();
+    paint->Restore();  // after the phone has taken away the graphics memory
+    EXPECT_NE(PixelOf(*paint, Demo::Roadster::StripeRow, 0), unpainted);
+    Destroy(car.Root);
+}
+
 TEST_F(CarBuildTest, ShowsAPaintThatIsFinishedInTheNextScene) {
     std::promise<void> hasEnded, hasNextScene;
     CarBuilder::ComposeLater("scrapped car", Make<Texture2D>(1, 1), [&hasEnded] {
