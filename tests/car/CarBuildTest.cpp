@@ -133,6 +133,21 @@ TEST_F(CarBuildTest, KeepsThePlainColourIfThePaintCannotBeComposed) {
     EXPECT_EQ(paint->Width(), 1);
 }
 
+TEST_F(CarBuildTest, PaintsACarLaterIfTheDiskCouldNotReadItsMask) {
+    CarFlags::Current().SyncAtlas = true;
+    PutModel("unread");
+    Demo::DiskFaults::FailAllButChanges(GameData::Path("cars/unread/unread_base.png"), 60'000);
+    const auto car = CarBuilder::Build("unread", red, white, 0);
+    Demo::DiskFaults::FailAllButChanges("", 0);
+    const auto paint = RendererOf(car.Root->Child("body"))->Materials[0]->MainTexture();
+    constexpr Colour32 unpainted{0, 0, 0, 255};
+    EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), unpainted);
+    paint->OnPixelsCopied();
+    paint->Restore();  // after the phone has taken away the graphics memory
+    EXPECT_NE(PixelOf(*paint, Demo::Roadster::StripeRow, 0), unpainted);
+    Destroy(car.Root);
+}
+
 TEST_F(CarBuildTest, ShowsAPaintThatIsFinishedInTheNextScene) {
     std::promise<void> hasEnded, hasNextScene;
     CarBuilder::ComposeLater("scrapped car", Make<Texture2D>(1, 1), [&hasEnded] {
@@ -252,17 +267,21 @@ TEST_F(CarBuildTest, BuildsAPreparedCarWithoutReadingItsModels) {
 TEST_F(CarBuildTest, ForgetsPreparedModelsAfterTheBuild) {
     KqModel coarse = Demo::RoadsterBody(1);
     coarse.Mounts.clear();  // The build needs the fine model for its mounts, and also for Built::Far.
-    const std::string fineFile = "cars/bare/body_0.0m";
-    for (const auto& [file, model] :
-         {std::pair(fineFile, Demo::RoadsterBody(0)), {"cars/bare/body_1.0m", coarse}}) {
+    const std::string fineFile = "cars/bare/body_0.0m", unusedFile = "cars/bare/body_2.0m";
+    for (const auto& [file, model] : {std::pair(fineFile, Demo::RoadsterBody(0)),
+                                      {"cars/bare/body_1.0m", coarse},
+                                      {unusedFile, coarse}}) {
         const ByteBuffer bytes = Demo::WriteModel(model);
         Put(file, {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
     }
-    const auto preparation = CarBuilder::Prepare("bare", 1, {}, 0);
+    // The car was also prepared for exhaust pipes, but is built without them.
+    const auto preparation = CarBuilder::Prepare("bare", 1, {}, 0, true);
     EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
     Destroy(CarBuilder::Build("bare", red, white, 1).Root);
-    Put(fineFile, "no model");
-    EXPECT_THROW(CarBuilder::Model(fineFile), InvalidDataException);
+    for (const std::string& file : {fineFile, unusedFile}) {
+        Put(file, "no model");
+        EXPECT_THROW(CarBuilder::Model(file), InvalidDataException) << file;
+    }
 }
 
 // Many players drive the same model, each with paints and parts of their own.

@@ -118,21 +118,27 @@ TEST_F(PreparationTest, ShowsPreparedThingsWithoutReadingTheDisk) {
     }
 }
 
-// A player enters a place with many others, whose cars are prepared at once and then built one by one.
+// A player enters a place with many others, whose cars are prepared at once and then built one by one. Some
+// have the same model, but other wheels.
 TEST_F(PreparationTest, BuildsManyPreparedCarsWithoutReadingTheDisk) {
-    std::vector<std::string> cars;
-    for (int i = 0; i < 60; ++i) PutModel(cars.emplace_back("guest" + std::to_string(i)));
+    std::vector<std::pair<std::string, int>> cars;  // with their wheels
+    for (int i = 0; i < 30; ++i) {
+        const std::string car = "guest" + std::to_string(i);
+        PutModel(car);
+        cars.insert(cars.end(), {{car, 0}, {car, 6}});
+    }
     std::vector<std::unique_ptr<CarBuilder::Prep>> preparations;
-    for (const std::string& car : cars) preparations.push_back(CarBuilder::Prepare(car, 0, {}, 0));
+    for (const auto& [car, wheel] : cars) preparations.push_back(CarBuilder::Prepare(car, 0, {}, wheel));
     EXPECT_TRUE(Testing::RunUntil(
         [&] {
             std::erase_if(preparations, [](const auto& preparation) { return preparation->Done(); });
             return preparations.empty();
         },
         0.01));
+    std::ranges::reverse(cars);
     std::vector<std::string> read;
     Demo::DiskFaults::RecordReads(&read);
-    for (const std::string& car : cars) Destroy(CarBuilder::Build(car, {}, {}, 0).Root);
+    for (const auto& [car, wheel] : cars) Destroy(CarBuilder::Build(car, {}, {}, 0, {}, {}, wheel).Root);
     Demo::DiskFaults::RecordReads(nullptr);
     std::erase_if(read, [](const std::string& path) { return !path.starts_with(GameData::Root()); });
     EXPECT_EQ(read, std::vector<std::string>());
@@ -192,6 +198,7 @@ TEST_F(PreparationTest, DropsTheModelsOfAnAbandonedPreparation) {
     const auto built = CarBuilder::Prepare("roadster", 0, {}, 0);
     EXPECT_TRUE(Testing::RunUntil([&] { return built->Done(); }, 0.01));
     const std::weak_ptr<const KqModel> body = CarBuilder::Model("cars/roadster/body_0.0m");
+    Destroy(CarBuilder::Build("roadster", {}, {}, 0).Root);
     abandoned.reset();
     EXPECT_TRUE(Testing::RunUntil([&] { return body.expired(); }, 0.01));
 }

@@ -295,7 +295,7 @@ CarBuilder::Built CarBuilder::Build(const std::string& car, const Colour& paint,
     const bool points = std::exchange(NextPoints, false);
     const float gloss = paintInfo ? paintInfo->Gloss : 0.7f;
     const auto [gloss2, gloss3] = std::exchange(NextGloss, std::nullopt).value_or(std::pair(gloss, gloss));
-    const Reservation reservation = TakeReservation(car);  // keeps the files in memory during the build
+    const Reservation reservation = TakeReservation(car, lod, parts, wheel);  // keeps the files in memory
     PaintFiles files;
     files.Paints = {paint, paint2, paint3.value_or(paint)};
     files.Glosses = {gloss, gloss2, gloss3};

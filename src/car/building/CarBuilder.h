@@ -18,6 +18,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -41,11 +42,11 @@ class CarBuilder {
 
     // ---- Preparation (CarPreparation.cpp)
 
-    struct ReservedFiles;
+    using FilesInMemory = std::vector<std::shared_ptr<const void>>;  // models and the images of a paint
     // What a preparation has read for the next build of a car.
     struct Reservation {
-        std::string Car;  // its folder
-        std::shared_ptr<ReservedFiles> Files;
+        std::tuple<std::string, int, PartIds, int> Car;  // its folder, level of detail, parts and wheel
+        std::shared_ptr<FilesInMemory> Files;
         std::vector<TextureAsset> Textures;
     };
     // Reads the files of one car in the background. When Done has returned true, they belong to the next
@@ -69,7 +70,7 @@ class CarBuilder {
         struct NeededFiles {
             std::set<std::string> Textures;
             std::future<void> Models;
-            std::shared_ptr<ReservedFiles> Reserved;
+            std::shared_ptr<FilesInMemory> Files;
         };
         void ReadTextures(NeededFiles files);  // starts to read the textures that are not in memory yet
 
@@ -135,8 +136,8 @@ class CarBuilder {
     // Returns the path of the model with this name and level of detail. If its file is missing or known to be
     // damaged, returns the next finer one, or nothing if there is none.
     static std::optional<std::string> ModelFile(const std::string& dir, const std::string& name, int lod);
-    // Returns a model that a preparation has read, or else reads it now. Each preparation provides a model
-    // for one call. Throws if the file is damaged, missing or cannot be read.
+    // Returns a model that a preparation has read for a car that has not been built yet, or else reads it
+    // now. Throws if the file is damaged, missing or cannot be read.
     static ModelRef Model(const std::string& path);
 
     // ---- Lists of parts, plates, windows and decals (CarFiles.cpp)
@@ -246,15 +247,16 @@ class CarBuilder {
     // Finds the files that Build will need, and starts to read the models. Call this on a worker thread.
     static Prep::NeededFiles FindFiles(const std::string& folder, int lod, const PartIds& parts, int wheel,
                                        bool points, const std::vector<int>& decals);
-    // Returns what the oldest finished preparation of this car has read, or nothing if there is none. Build
-    // keeps it until it has ended.
-    static Reservation TakeReservation(const std::string& car);
+    // Returns what the oldest finished preparation of this car has read. If the car was only prepared with
+    // another level of detail, other parts or another wheel, takes that preparation. Returns nothing if there
+    // is none. Build keeps the result until it has ended.
+    static Reservation TakeReservation(const std::string& folder, int lod, const PartIds& parts, int wheel);
 
     // ---- Models (CarModels.cpp)
 
     // Reads models for the next build. If the model `body` has no mounts, also reads `fullBody`, whose mounts
     // are used instead. Call this on a worker thread.
-    static void ReadModels(ReservedFiles& reserved, const std::vector<std::string>& paths,
+    static void ReadModels(FilesInMemory& files, const std::vector<std::string>& paths,
                            const std::string& body, const std::string& fullBody);
 
     using Filter = std::function<bool(const KqModel::Submesh&)>;
@@ -263,13 +265,6 @@ class CarBuilder {
     static Platform::Asset<Platform::Mesh> MeshOf(
         const KqModel& model, const Filter& keep = [](const auto&) { return true; },
         const Platform::Vec3& pivot = {});
-};
-
-// What was read for a build that has not happened yet. The destructor drops the models in Paths.
-struct CarBuilder::ReservedFiles {
-    std::vector<std::string> Paths;
-    std::vector<PngFileRef> PaintImages;
-    ~ReservedFiles();
 };
 
 }  // namespace Velmora::World

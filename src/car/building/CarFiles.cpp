@@ -110,8 +110,10 @@ const std::string& CarBuilder::DecalDefinition(const DecalFiles& decal) {
     });
 }
 
-// Whether the image has the size of an atlas, according to the beginning of its file.
+// Whether the image has the size of an atlas, according to the beginning of its file. Also true if the disk
+// could not read the file yet.
 static bool HasAtlasSize(const PngFile& image) {
+    if (image.Bytes.empty()) return true;
     constexpr std::size_t width = 16, height = 20, end = 24;
     return image.Bytes.size() >= end && PngDecode::Be(image.Bytes, width) == PaintAtlas::Edge &&
            PngDecode::Be(image.Bytes, height) == PaintAtlas::Edge;

@@ -17,22 +17,12 @@ namespace Velmora::World {
 
 namespace {
 
-struct PreparedModel {
-    int Builds = 0;  // the number of prepared builds that have not used the model yet
-    Once<CarBuilder::ModelRef> Model;
-
-    CarBuilder::ModelRef Read(const std::string& path) {
-        return Model.Get([&path] {
-            const auto model = std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(path)));
-            model->Path = path;
-            return model;
-        });
-    }
-};
+using PreparedModel = Once<CarBuilder::ModelRef>;
 // The keys are paths of model files.
 struct ModelStore {
     std::mutex Mutex;
-    std::unordered_map<std::string, std::shared_ptr<PreparedModel>> Prepared;
+    // Preparations own these models, and then the builds for which they were prepared.
+    std::unordered_map<std::string, std::weak_ptr<PreparedModel>> Prepared;
     std::set<std::string> Damaged;
 };
 ModelStore& Store() {
@@ -55,28 +45,34 @@ std::optional<std::string> CarBuilder::ModelFile(const std::string& dir, const s
     return {};
 }
 
-// Returns a prepared model for one build, and forgets it after the last build for which it was prepared. If
-// the model was not prepared, returns an empty PreparedModel, which will read the file.
-static std::shared_ptr<PreparedModel> TakePrepared(const std::string& path) {
+// Returns an empty PreparedModel if the model was not prepared.
+static std::shared_ptr<PreparedModel> FindPrepared(const std::string& path) {
     const std::scoped_lock lock(Store().Mutex);
     const auto found = Store().Prepared.find(path);
-    if (found == Store().Prepared.end()) return std::make_shared<PreparedModel>();
-    const auto prepared = found->second;
-    if (--prepared->Builds == 0) Store().Prepared.erase(found);
-    return prepared;
+    const auto prepared = found == Store().Prepared.end() ? nullptr : found->second.lock();
+    return prepared ? prepared : std::make_shared<PreparedModel>();
 }
 
 static std::shared_ptr<PreparedModel> AddPrepared(const std::string& path) {
     const std::scoped_lock lock(Store().Mutex);
-    auto& prepared = Store().Prepared[path];
-    if (!prepared) prepared = std::make_shared<PreparedModel>();
-    ++prepared->Builds;
+    std::erase_if(Store().Prepared, [](const auto& known) { return known.second.expired(); });
+    std::weak_ptr<PreparedModel>& known = Store().Prepared[path];
+    auto prepared = known.lock();
+    if (!prepared) known = prepared = std::make_shared<PreparedModel>();
     return prepared;
+}
+
+static CarBuilder::ModelRef Read(PreparedModel& prepared, const std::string& path) {
+    return prepared.Get([&path] {
+        const auto model = std::make_shared<KqModel>(KqModel::Load(GameData::Bytes(path)));
+        model->Path = path;
+        return model;
+    });
 }
 
 CarBuilder::ModelRef CarBuilder::Model(const std::string& path) {
     try {
-        return TakePrepared(path)->Read(path);
+        return Read(*FindPrepared(path), path);
     } catch (const IoException& error) {
         // The file is not marked as damaged, because the disk may be able to read it for the next car.
         throw IoException(path + ": " + error.what());
@@ -87,17 +83,13 @@ CarBuilder::ModelRef CarBuilder::Model(const std::string& path) {
     }
 }
 
-CarBuilder::ReservedFiles::~ReservedFiles() {
-    for (const std::string& path : Paths) TakePrepared(path);
-}
-
-void CarBuilder::ReadModels(ReservedFiles& reserved, const std::vector<std::string>& paths,
+void CarBuilder::ReadModels(FilesInMemory& files, const std::vector<std::string>& paths,
                             const std::string& body, const std::string& fullBody) {
-    const auto read = [&reserved](const std::string& path) -> ModelRef {
-        reserved.Paths.push_back(path);
+    const auto read = [&files](const std::string& path) -> ModelRef {
         const auto prepared = AddPrepared(path);
+        files.push_back(prepared);
         try {
-            return prepared->Read(path);
+            return Read(*prepared, path);
         } catch (const Exception&) {
             return nullptr;  // The build reads the file again and logs the error.
         }

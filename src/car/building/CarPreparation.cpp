@@ -80,10 +80,10 @@ CarBuilder::Prep::NeededFiles CarBuilder::FindFiles(const std::string& folder, i
 
     const std::string body = ModelFile(dir, "body", lod).value_or("");
     const std::string fullBody = ModelFile(dir, "body", 0).value_or(body);
-    const auto reserved = std::make_shared<ReservedFiles>();
+    const auto files = std::make_shared<FilesInMemory>();
     auto reading = WorkerPool::Shared().Run([=] {
-        for (const std::string& path : paint) reserved->PaintImages.push_back(PaintFiles::Read(path));
-        ReadModels(*reserved, models, body, fullBody);
+        for (const std::string& path : paint) files->push_back(PaintFiles::Read(path));
+        ReadModels(*files, models, body, fullBody);
         CarCubes::FetchImages();
     });
     // These functions keep what they read, so that the build does not wait for the disk when it calls them
@@ -91,7 +91,7 @@ CarBuilder::Prep::NeededFiles CarBuilder::FindFiles(const std::string& folder, i
     Text(DoorTimesFile(dir));
     CarInfo::Of(folder).DefaultPaint();
     if (points || lod > 1) EffectScene::Fetch(DriverFile, DriverFolder);
-    return {{textures.begin(), textures.end()}, std::move(reading), reserved};
+    return {{textures.begin(), textures.end()}, std::move(reading), files};
 }
 
 std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder, int lod,
@@ -106,7 +106,7 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
         return true;
     });
     auto preparation = std::make_unique<Prep>();
-    preparation->_reservation.Car = folder;
+    preparation->_reservation.Car = {folder, lod, parts, wheel};
     if (!decals) decals = {IdOf(parts, "decal")};
     preparation->_files =
         WorkerPool::Shared().Run([=] { return FindFiles(folder, lod, parts, wheel, points, *decals); });
@@ -119,7 +119,7 @@ CarBuilder::Prep::~Prep() {
 
 void CarBuilder::Prep::ReadTextures(NeededFiles files) {
     Models = std::move(files.Models);
-    _reservation.Files = std::move(files.Reserved);
+    _reservation.Files = std::move(files.Files);
     for (const std::string& path : files.Textures) {
         if (PngCache().contains(path)) {
             _reservation.Textures.push_back(GameData::TemporaryPng(path));
@@ -147,6 +147,7 @@ bool CarBuilder::Prep::Done() {
             _reservation.Textures.push_back(GameData::TemporaryPng(path));
         }
     if (Models.valid() && !IsReady(Models)) return false;
+    Models = {};  // The future keeps its task in memory, and the task keeps the files.
     if (!_reservation.Files) return true;
     // The player may never see the car, so old reservations are dropped.
     constexpr std::size_t mostReservations = 100;
@@ -155,12 +156,16 @@ bool CarBuilder::Prep::Done() {
     return true;
 }
 
-CarBuilder::Reservation CarBuilder::TakeReservation(const std::string& car) {
-    const auto found = std::ranges::find(Reservations(), car, &Reservation::Car);
-    if (found == Reservations().end()) return {};
+CarBuilder::Reservation CarBuilder::TakeReservation(const std::string& folder, int lod, const PartIds& parts,
+                                                    int wheel) {
+    std::deque<Reservation>& all = Reservations();
+    auto found = std::ranges::find(all, std::tuple(folder, lod, parts, wheel), &Reservation::Car);
+    if (found == all.end())
+        found =
+            std::ranges::find_if(all, [&](const auto& other) { return std::get<0>(other.Car) == folder; });
+    if (found == all.end()) return {};
     Reservation reservation = std::move(*found);
-    Reservations().erase(found);
-    reservation.Files->Paths.clear();  // Now the models belong to the build.
+    all.erase(found);
     return reservation;
 }
 

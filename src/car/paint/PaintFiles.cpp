@@ -41,10 +41,11 @@ struct Cache {
     }
 };
 
-std::optional<Bitmap> Decode(const PngFileRef& file) {
+std::optional<Bitmap> Decode(PngFileRef file) {
+    if (file && file->Bytes.empty()) file = PaintFiles::Read(file->Path);  // The disk may answer by now.
     if (!file) return {};
     auto image = DecodePng(file->Bytes);
-    if (!image) Log::Warning(file->Path + ": damaged");
+    if (!image) Log::Warning(file->Path + ": damaged or unreadable");
     return image;
 }
 
@@ -54,9 +55,9 @@ PngFileRef PaintFiles::Read(const std::string& path) {
     static auto& cache = Forever<Cache>();
     if (PngFileRef known = cache.Find(path)) return known;
     if (!GameData::Exists(path)) return nullptr;
-    return ReadOrNothing(path, [&path] {
-        return cache.Add(std::make_shared<const PngFile>(PngFile{path, GameData::Bytes(path)}));
-    });
+    const auto read = [&path] { return GameData::Bytes(path); };
+    const auto file = std::make_shared<const PngFile>(PngFile{path, ReadOrNothing(path, read)});
+    return file->Bytes.empty() ? file : cache.Add(file);
 }
 
 Pixels PaintFiles::Compose() const {

@@ -15,8 +15,8 @@ namespace Velmora::World {
 
 // An image in main memory that has not been decoded.
 struct PngFile {
-    std::string Path;  // for the log
-    ByteBuffer Bytes;
+    std::string Path;
+    ByteBuffer Bytes;  // empty if the disk could not read the file
 };
 using PngFileRef = std::shared_ptr<const PngFile>;
 
@@ -38,11 +38,12 @@ struct PaintFiles {
     std::vector<Decal> Decals;
     std::vector<Paste> Pastes;
 
-    // Decodes the images and composes the atlas. Damaged images are logged, and then ignored.
+    // Decodes the images and composes the atlas. Reads images again that the disk could not read before.
+    // Damaged images are logged, and then ignored.
     Pixels Compose() const;
 
-    // Returns an image of the game data, or null if the file is missing or cannot be read. Cars with the same
-    // image share it. Of the images that no car uses any more, only the last 100 are kept.
+    // Returns an image of the game data, or null if the file is missing. Cars with the same image share it.
+    // Of the images that no car uses any more, only the last 100 are kept.
     static PngFileRef Read(const std::string& path);
 };
 
