@@ -25,8 +25,7 @@ class CarCatalog {
 
     // Returns a copy of the car in full detail and in this colour, or null if the car cannot be built. Each
     // car is built only once for each colour, as a hidden object that is then copied;
-    // CarBuilder::Prepare(folder, 0, {}, 0) prepares that. The hidden objects stay in memory until the app
-    // ends, so use CarLook for cars in the players' own colours. If a hidden object was destroyed, the car is
+    // CarBuilder::Prepare(folder, 0, {}, 0) prepares that. If the hidden object was destroyed, the car is
     // built again. Main thread only.
     //
     // The hidden objects stay in memory until the app ends. So use this for cars with a few colours, such as
