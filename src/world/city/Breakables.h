@@ -33,9 +33,9 @@ class Breakables {
     };
     // The pieces of all tiles. Those of removed tiles stay in the list until Prune is called.
     static std::vector<Piece>& All();
-    // Removes the pieces from All() whose scene objects no longer exist. Call this regularly, for example in a
-    // handler of CityStreamer::TileReady, even if the game does not use the pieces. Otherwise the list grows
-    // with each tile that is loaded, also in streets that the player already knows.
+    // Removes the pieces from All() whose scene objects no longer exist. Call this regularly, for example in
+    // a handler of CityStreamer::TileReady, even if the game does not use the pieces. Otherwise the list
+    // grows with each tile that is loaded, also in streets that the player already knows.
     static void Prune();
 
     // Creates the scene object of one part of a prop, and adds it to All(). Does nothing if the part has no
