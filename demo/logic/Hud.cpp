@@ -6,7 +6,6 @@
 #include <cmath>
 #include <vector>
 
-#include "base/Text.h"
 #include "platform/core/Time.h"
 
 namespace Velmora::Main {
@@ -66,12 +65,10 @@ void Hud::LateUpdate() {
     });
 }
 
-// Returns about which part of the canvas a name covers, together with the distance below it.
+// Returns which part of the canvas a name covers, together with the distance below it.
 static Rect AreaOf(const Label& name) {
-    constexpr float letterWidth = 18, height = 60;
-    constexpr std::size_t distanceLength = 5;
-    const std::size_t nameLength = ToUtf16(name.Text.substr(0, name.Text.find('\n'))).size();
-    const float width = letterWidth * static_cast<float>(std::max(nameLength, distanceLength));
+    constexpr float height = 60;
+    const float width = name.TextWidth();
     const Vec2 centre = name.Box()->Position;
     return {centre.X - width / 2, centre.Y - height / 2, width, height};
 }
@@ -113,6 +110,7 @@ std::optional<float> Hud::PlaceName(const OtherCars::Car& car, Ref<Label>& label
         label->Box()->Size = {500, 50};
         label->Edge = Graphic::Outline{};
         label->Style.LineSpacing = 0.7f;
+        label->Style.Wraps = false;
         label->Style.HasMarkup = false;  // other players choose their names
         label->Box()->AnchorMin = label->Box()->AnchorMax = {};
     }

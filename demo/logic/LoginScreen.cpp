@@ -83,6 +83,7 @@ Coroutine LoginScreen::LogIn(std::string error) {
         } while (!*isClicked && (!Input::WentDown(Key::Return) || password->IsSelected()));
         *isClicked = false;
         button->IsUsable = false;
+        _error->Text = "";
         _account = {user->Text(), password->Text()};
         ReportStep(fmt::format("Logging in to {} as {}", server, _account.Name));
         auto login = _client.LoginAsync(server.substr(0, colon), *port, _account.Name, _account.Password);

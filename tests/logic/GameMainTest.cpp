@@ -35,6 +35,8 @@ TEST(GameMain, ReturnsToTheLoginEachTimeTheConnectionIsLost) {
         EXPECT_EQ(inputs[0]->Text(), "ploy");
         EXPECT_EQ(inputs[1]->Text(), "secret");
         Input::PressKey(Key::Return);
+        Frame::Run(0);
+        EXPECT_FALSE(Shows("The connection to the server was lost.")) << "while the player logs in again";
         ASSERT_TRUE(Testing::RunUntil([] { return Shows("Who drives?"); }));
         Input::ReleaseKey(Key::Return);
         SceneObject::Find("Login")->GetAll<Button>()[0]->Clicked();

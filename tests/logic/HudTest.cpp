@@ -32,17 +32,18 @@ class HudTest : public testing::Test {
         Frame::Run(0);
     }
 
-    // Adds the car of a driver called Nok, and waits for its model. If there already is a car with this id,
-    // puts it somewhere else. `distance` is in front of the player, in metres.
-    void AddCar(std::uint64_t id, float distance) {
+    // Adds the car of a driver, and waits for its model. If there already is a car with this id, puts it
+    // somewhere else. `distance` is in front of the player and `x` to the side, in metres.
+    void AddCar(std::uint64_t id, float distance, float x = 0, const std::u16string& name = u"Nok") {
         GopCarStatus state;
         state.ObjectId = id;
         state.Time = _time += 100'000;  // The car is placed immediately, because its last state is old.
+        state.X = x;
         state.Y = distance;
         Others->HandleMessage("game", state);
         GopMovChat greeting;
         greeting.V0 = id;
-        greeting.F20 = u"Nok";
+        greeting.F20 = name;
         Others->HandleMessage("game", greeting);
         const auto hasModel = [&] { return static_cast<bool>(Others->All().at(id).Model); };
         ASSERT_TRUE(Testing::RunUntil(hasModel, 0, std::chrono::seconds(10))) << "The car has no model.";
@@ -114,6 +115,20 @@ TEST_F(HudTest, KeepsNamesFromCoveringEachOther) {
     AddCar(21, 10);
     Frame::Run(0);
     EXPECT_EQ(VisibleNames(), (Texts{"Nok\n10 m", "Nok\n20 m", "Nok\n100 m"}));
+}
+
+TEST_F(HudTest, KeepsNamesWithWideLettersFromCoveringEachOther) {
+    std::size_t visible = 0;
+    for (float x = 1; x < 12; x += 0.5f) {
+        for (const int side : {-1, 1}) AddCar(/*id*/ 10 + side, 20, side * x, u"Nok WWWWWWWWWWWW");
+        Frame::Run(0);
+        visible = VisibleNames().size();
+        if (visible < 2) continue;
+        const auto labels = Names();
+        const float distance = std::abs(labels[0]->Box()->Position.X - labels[1]->Box()->Position.X);
+        EXPECT_GE(distance, labels[0]->TextWidth()) << x << " m aside";
+    }
+    EXPECT_EQ(visible, 2u) << Texts();
 }
 
 }  // namespace

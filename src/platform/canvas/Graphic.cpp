@@ -151,6 +151,8 @@ float Label::HeightAt(float width) const {
     return Layout({0, 0, width, std::numeric_limits<float>::infinity()}).Height();
 }
 
+float Label::TextWidth() const { return Layout(Box()->Placement().Box).Width(); }
+
 void Label::AddTriangles(UiMesh& into) {
     if (Text.empty()) return;
     Rect box = into.Placement().Box;

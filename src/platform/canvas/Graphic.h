@@ -104,6 +104,8 @@ class Label : public Graphic {
 
     // Returns how high the label has to be to show all lines of its text if it is this wide, in units.
     float HeightAt(float width) const;
+    // Returns the width of the text in units. If it has several lines, that is the width of the longest one.
+    float TextWidth() const;
     void AddTriangles(UiMesh& into) override;
     // Returns the layout of the text in a rectangle of this size. Only for use within this library.
     const TextLayout& Layout(const Rect& box) const;
