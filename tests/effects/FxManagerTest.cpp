@@ -224,8 +224,8 @@ TEST_F(FxManagerTest, EndsAnEffectThatWasOverBeforeTheAppStarted) {
 }
 
 TEST_F(FxManagerTest, EndsAnEffectWhoseLengthHasWrappedAround) {
-    Save("wrapped", {.Class = "ReFx", .Body = EffectBody(0u - 1000)});
-    Frame::Run(2);
+    // The file ends a minute before it begins, and the app has been running for less than that.
+    Save("wrapped", {.Class = "ReFx", .Body = EffectBody(0u - 60000)});
     const auto player = ShowFileOn(Car, "wrapped", Once);
     Frame::Run(0.01);
     EXPECT_FALSE(player);

@@ -50,13 +50,6 @@ static Mat33 EffectAxes(int rotationType, const Mat33& axes) {
     return {heading.Y, heading.X, 0, -heading.X, heading.Y, 0, 0, 0, 1};
 }
 
-bool FxInstance::IsOver(std::uint32_t now) const {
-    if (Repeats) return false;
-    // The start of an effect that began before the app has wrapped around, too.
-    const bool beganBeforeTheApp = StartedAt > now;
-    return beganBeforeTheApp ? now - StartedAt >= Length : now >= StartedAt + Length;
-}
-
 void FxInstance::UpdatePlacement(float seconds) {
     const auto car = Car.lock();
     const Place body = Body();

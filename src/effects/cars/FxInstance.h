@@ -58,7 +58,10 @@ struct FxInstance {
     Place Body() const { return IsAnchored ? Anchor : ModelOf(Car); }
     // Whether the current file has been played. As in the PC game, this is immediately true if the length has
     // wrapped around, because something in the file ends before it begins.
-    bool IsOver(std::uint32_t now) const;
+    bool IsOver(std::uint32_t now) const {
+        const bool hasWrapped = Length >> 31;  // otherwise, the effect would last for weeks
+        return !Repeats && (hasWrapped || now - StartedAt >= Length);
+    }
 
     // Makes the effect repeat until it is ended.
     void Repeat() {
