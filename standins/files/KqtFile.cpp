@@ -74,8 +74,9 @@ std::array<std::uint8_t, 16> EncodeBlock(const std::array<Pixel, 16>& pixels) {
         float projection = 0;  // projection of the pixel onto the line between the two colours
         for (std::size_t i = 0; i < 4; ++i)
             projection += (pixels[static_cast<std::size_t>(k)][i] - from[i]) * (to[i] - from[i]);
-        const auto weight =
-            static_cast<unsigned>(squaredLength > 0 ? std::round(3 * projection / squaredLength) : 0);
+        // The projection of a pixel can be beyond the ends of the line.
+        const auto weight = static_cast<unsigned>(
+            squaredLength > 0 ? std::clamp(std::round(3 * projection / squaredLength), 0.0f, 3.0f) : 0);
         putBits(127 - 2 * k, weight & 1, 1);
         putBits(126 - 2 * k, weight >> 1, 1);
     }
