@@ -10,7 +10,7 @@ namespace Velmora::Main {
 using namespace Platform;
 using Protocol::GameServer::CarMotion, Protocol::GameServer::GopCarStatus;
 
-// After so many seconds without a new state, the car stops. A newer state then puts it at its new place.
+// If no new state arrives for this number of seconds, the car stops. The next one puts it at its new place.
 static constexpr float longestGap = 1;
 
 void DeadReckoning::Add(const GopCarStatus& state) {

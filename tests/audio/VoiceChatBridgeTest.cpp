@@ -256,7 +256,7 @@ TEST_F(VoiceChatBridgeTest, MutesTheMicrophoneWheneverTheGameShowsItSo) {
               Bridge::Ready, ""},
              {"the connection is lost for good, but the service does not know it yet",
               [&] { _chat.RecoveryFailed(); }, Bridge::Ready, ""},
-             {"as before, and the service has forgotten the mutes",
+             {"the connection is lost for good, and the service has forgotten the mutes",
               [&] {
                   Bridge::MuteInput(true);
                   forget();

@@ -20,7 +20,7 @@ using namespace Platform;
 
 namespace {
 
-// Those of finished preparations, for cars that have not been built yet. The oldest comes first.
+// What finished preparations have read for cars that have not been built yet. The oldest comes first.
 std::deque<CarBuilder::Reservation>& Reservations() {
     static auto& reservations = Forever<std::deque<CarBuilder::Reservation>>();
     return reservations;
@@ -102,7 +102,8 @@ std::unique_ptr<CarBuilder::Prep> CarBuilder::Prepare(const std::string& folder,
     std::erase_if(Abandoned(), [](const auto& texture) {
         const auto& [reading, path] = texture;
         if (!IsReady(reading)) return false;
-        GameData::TemporaryPng(path);  // takes it from the worker, so that it does not stay in memory
+        // Take the image that the worker has decoded. Otherwise, it would stay in memory.
+        GameData::TemporaryPng(path);
         return true;
     });
     auto preparation = std::make_unique<Prep>();
