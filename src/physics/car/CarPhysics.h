@@ -70,7 +70,7 @@ class CarPhysics {
     float Brake();
     // If the brake stays pressed, a standing car soon drives backwards. To hold a car at the start of a race,
     // set all inputs to 0. It then only creeps downhill, by 3 cm per second on a slope of 20 %.
-    // SimCar::DriveCut is no help there: if a pedal is pressed, the car can roll back.
+    // SimCar::DriveCut does not hold it: on a slope, the car rolls back while a pedal is pressed.
     void SetBrake(float brake);
 
     // The result also depends on the order in which the tiles of a FieldGrid were activated. So the same
