@@ -3,7 +3,9 @@
 // IFieldTriangles.
 //
 // For each tick of 10 ms: call SetSteer, SetThrottle and SetBrake, then Tick, then read the state of the car.
-// Use each CarPhysics from one thread at a time; different ones can run on different threads.
+// Use each CarPhysics from one thread at a time. Different ones can only run on different threads if each
+// thread has a FieldGrid of its own. One thread is enough for a race: on a PC, a tick of eight cars takes
+// 0.1 ms.
 //
 // All positions are in physics space: in metres, with z up, and x and y as on a map. FieldGrid converts them
 // to game space. A body without rotation points along -y, and its left side is at +x. The car's origin is
@@ -66,8 +68,13 @@ class CarPhysics {
     float Throttle();
     void SetThrottle(float throttle);
     float Brake();
+    // If the brake stays pressed, a standing car soon drives backwards. To hold a car at the start of a race,
+    // set all inputs to 0. It then only creeps downhill, by 3 cm per second on a slope of 20 %.
+    // SimCar::DriveCut does not hold it: on a slope, the car rolls back while a pedal is pressed.
     void SetBrake(float brake);
 
+    // The result also depends on the order in which the tiles of a FieldGrid were activated. So the same
+    // inputs can lead to another drive: a ghost has to repeat recorded poses, not inputs.
     void Tick();
     std::uint64_t TickCount() const { return _tickCount; }  // the number of ticks so far
 
@@ -99,6 +106,10 @@ class CarPhysics {
     // Sets up the car from a spec. The wheels keep their positions, radii and half widths if none are given.
     // Call it before the first tick: a car without mass gets invalid positions and never recovers. Throws if
     // a value is impossible, such as a mass of 0.
+    //
+    // When a boost ends, CarMoves restores the boost parameters from before it. So if Apply or SetParams
+    // changes the car during a boost, create a new CarMoves afterwards. Call DriftEnd on the old one first,
+    // because the new one could not end its drift.
     void Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts = {},
                const std::optional<WheelSizes>& radius = {}, const std::optional<WheelSizes>& half = {});
     // Changes the parameters while the car drives, except for its mass. Values that only Apply calculates
@@ -131,6 +142,10 @@ class CarPhysics {
     // Returns the new body, or 0 if no template is loaded. `rotation` has three rows; its columns are the
     // left, backward and up axes. With `lift`, the hull is flattened at the bottom and moved until it stands
     // on `position`.
+    //
+    // The body stops the car like a wall, and hardly pushes it, however fast the body is. If its
+    // SimBody::Kind is set to 5, it pushes like a car of its mass, but a car that keeps driving against it
+    // slowly sinks into it.
     Address AddAiBody(float mass, std::span<const float> vertices, std::span<const std::uint16_t> triangles,
                       std::span<const float, 3> position, std::span<const float, 9> rotation,
                       std::span<const float, 3> velocity, bool lift);

@@ -12,6 +12,9 @@
 #include "tests/physics/car/TestDrive.h"
 #include "tests/support/Recorded.h"
 
+// The example in src/physics/README.md.
+void PutOnRoad(Velmora::Exact::CarPhysics& car, const Velmora::Exact::FieldPoint& road, float yaw);
+
 namespace Velmora::Exact {
 namespace {
 
@@ -83,6 +86,50 @@ TEST(Drive, TellsHowTheCarMovedInTheLastTick) {
     EXPECT_EQ(placed.Before, placed.After);
     EXPECT_EQ(drive.Moves.Speed(), 0);
     EXPECT_NEAR(car.LastMovement(car.Wheels[0]).After[3], 1 + car.WheelMounts()[0], 1e-6);
+}
+
+TEST(Drive, ContinuesLikeANewCarAfterItWasPutBackOnTheRoad) {
+    using namespace X86;
+    const auto driveOn = [](TestDrive& drive) {
+        PutOnRoad(drive.Car, {20, -100, 0}, 0.5f);
+        drive.Run(100, {});
+        EXPECT_TRUE(drive.Car.OnGround());
+        drive.Run(300, {.Throttle = 1});
+        return std::array{drive.Car.Position(0), drive.Car.Position(1), drive.Moves.Speed()};
+    };
+    TestDrive newCar;
+    const auto expected = driveOn(newCar);
+    EXPECT_NEAR((expected[0] - 20) / (expected[1] + 100), -std::tan(0.5f), 0.01f);
+
+    const std::pair<const char*, void (*)(TestDrive&)> states[] = {
+        {"on its roof",
+         [](TestDrive& drive) {
+             drive.Set(SimBody::Position, {F32(), F32(), F32(2)});
+             drive.Set(SimBody::Rotation,
+                       {{{F32(-1), F32(), F32()}, {F32(), F32(1), F32()}, {F32(), F32(), F32(-1)}}});
+             drive.Run(300, {.Throttle = 1});
+             EXPECT_FALSE(drive.Car.OnGround());
+         }},
+        {"below the ground",
+         [](TestDrive& drive) {
+             drive.Set(SimBody::Position, {F32(), F32(), F32(-10)});
+             drive.Run(300, {.Throttle = 1});
+             EXPECT_LT(drive.Car.Position(2), -40);
+         }},
+        {"in a super start",
+         [](TestDrive& drive) {
+             drive.Run(100, {});
+             EXPECT_TRUE(drive.Moves.SuperStart());
+             drive.Run(20, {.Throttle = 1});
+         }},
+    };
+    for (const auto& [name, reach] : states) {
+        SCOPED_TRACE(name);
+        TestDrive drive;
+        reach(drive);
+        const auto reached = driveOn(drive);
+        for (std::size_t i = 0; i < expected.size(); ++i) EXPECT_NEAR(reached[i], expected[i], 0.1f) << i;
+    }
 }
 
 TEST(Drive, ClimbsARamp) {
