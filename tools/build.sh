@@ -23,6 +23,15 @@ quietly() {
     said=$("$@" 2>&1) || { grep -v '^\[' <<<"$said" | tail -n 60; exit 1; }
 }
 
+# limit_jobs: makes cmake --build run fewer compilers at a time than usual if the available memory is too small for them.
+# A compiler needs up to 0.7 GB.
+limit_jobs() {
+    export CMAKE_BUILD_PARALLEL_LEVEL=${CMAKE_BUILD_PARALLEL_LEVEL:-$(awk '
+        /default=.* on this system/ { sub(/.*default=/, ""); jobs = $1 }
+        /^MemAvailable:/ && $2 < jobs * 700000 { jobs = $2 < 700000 ? 1 : int($2 / 700000) }
+        END { print jobs }' <(ninja --help 2>&1) /proc/meminfo 2>/dev/null || true)}
+}
+
 # build FOLDER [TARGET...]: configures the build folder if it is new or was moved, then builds the targets, or everything.
 # The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are options of a new folder.
 build() {
@@ -38,6 +47,7 @@ build() {
         quietly cmake --fresh -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" \
             "-DOPTIMISATION=${OPTIMISATION:--O2}" "-DWARNINGS_AS_ERRORS=${WARNINGS_AS_ERRORS:-OFF}"
     fi
+    limit_jobs
     [ -t 1 ] && quiet=  # on a terminal, ninja shows its progress in one line
     $quiet cmake --build "$folder" ${1:+--target "$@"}
 }

@@ -22,6 +22,7 @@
 #include "standins/files/TempFolder.h"
 #include "standins/phone/DiskFaults.h"
 #include "tests/support/CaughtLog.h"
+#include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::Platform {
@@ -129,17 +130,18 @@ TEST(PreferencesTest, AreKeptWhileTheDiskCannotReadThem) {
 }
 
 TEST(PreferencesTest, AreSavedAtTheEndIfTheDiskCouldNotReadThemBefore) {
-    const Testing::TempFolder folder;
-    App::DataFolder = folder.Path;
-    Files::Replace(folder / "preferences.json", R"({"level": 3})");
-    Demo::DiskFaults::FailReads(1 << 30);
-    Preferences::SetInt("volume", 8);
-    Preferences::Save();
-    Demo::DiskFaults::FailReads(0);
-    Demo::DiskFaults::FailLookUps(60'000);  // the disk accepts changes all the same
-    Preferences::WaitUntilSaved();          // as the app does at its end
-    Demo::DiskFaults::FailLookUps(0);
-    EXPECT_EQ(Files::ReadText(folder / "preferences.json"), "{\n \"level\": 3,\n \"volume\": 8\n}");
+    Testing::InFreshProcess([] {
+        const Testing::TempFolder folder;
+        App::DataFolder = folder.Path;
+        Files::Replace(folder / "preferences.json", R"({"level": 3})");
+        Demo::DiskFaults::FailReads(1 << 30);
+        Preferences::SetInt("volume", 8);
+        Demo::DiskFaults::FailReads(0);
+        Demo::DiskFaults::FailLookUps(60'000);  // the disk accepts changes all the same
+        App::End();
+        Demo::DiskFaults::FailLookUps(0);
+        EXPECT_EQ(Files::ReadText(folder / "preferences.json"), "{\n \"level\": 3,\n \"volume\": 8\n}");
+    });
 }
 
 TEST(PreferencesTest, AreSavedInTheBackground) {
@@ -174,7 +176,9 @@ TEST(PreferencesTest, AreSavedWhenThePlayerLeavesTheApp) {
         Preferences::WaitUntilSaved();
         App::SetInBackground(false);
     };
-    const int handler = App::BackgroundChanged.Add([](bool) { Preferences::SetInt("level", 3); });
+    const int handler = App::BackgroundChanged.Add([](bool isInBackground) {
+        if (isInBackground) Preferences::SetInt("level", 3);
+    });
     Demo::DiskFaults::SetFreeSpace(0);
     leaveApp();
     App::BackgroundChanged.Remove(handler);

@@ -494,6 +494,7 @@ TEST_F(SceneTest, OnlyTheMainThreadMayUseTheScene) {
             [] { SceneObject::Find("car"); }, [] { Scenes::Load(0); }, [] { Frame::Run(0); },
         };
         for (const auto& use : uses) EXPECT_THROW(use(), WrongThreadException);
+        EXPECT_TRUE(car) << "Any thread may check whether a thing exists.";
         Frame::Post([&] { ran = car->IsActive(); });
     }).join();
     EXPECT_FALSE(ran);

@@ -16,7 +16,8 @@
 //     client.SendCarStatus(x, y, z, yaw, speed);
 //
 // The futures do not throw if a server refuses something or does not reply. The comment of each function says
-// what it returns then.
+// what it returns then. A future can be ready before Poll has delivered the messages that the server sent
+// before its reply. So call Poll again before you show, for example, the members of a party.
 //
 // Any thread may call any function at any time, with two exceptions. Only one of LoginAsync,
 // CreateCharacterAsync, SelectAsync and EnterFieldAsync may run at a time, so wait for its future before you
@@ -43,7 +44,9 @@ struct ClientCore;
 struct PrSelectCharacter;
 
 // Poll delivers this message when a connection has closed, unless the client already had a newer connection
-// to the same server. The game can continue without an agent server, but not without the game server.
+// to the same server. The game can continue without an agent server, but not without the game server. If the
+// old connection had already closed when the player logged in again, Poll may deliver its message only after
+// the new login. So check GameClient::Connected() before you end the game.
 struct Disconnected : Core::Packets::LocalPacket<Disconnected> {
     PACKET_NAME(Disconnected)
 
@@ -105,7 +108,9 @@ class GameClient {
     // not reply.
     std::future<bool> EnterFieldAsync(std::uint32_t region, float x, float y, float z);
     void LeaveField();
-    // Tells the game server the new position of the player, and the region that contains it.
+    // Tells the game server the new position of the player, and the region that contains it. Call it whenever
+    // CityRegion of the player's position has changed, because car states do not contain the region. The
+    // stand-in server does not need it.
     void SendMoveField(std::uint32_t region, float x, float y, float z);
     // Tells all servers that the client is still there. Call it regularly, for example every 10 seconds.
     void KeepAlive();
@@ -155,8 +160,18 @@ class GameClient {
     void SendGame(Message message);
 
     // Sends a request and returns the first reply of class T for which `match` returns true, or null if none
-    // arrives in time. Without `match`, every message of class T is a reply. `match` runs on another thread.
-    // From other players, only car states are considered.
+    // arrives in time. Without `match`, every message of class T is a reply. From other players, only car
+    // states are considered.
+    //
+    // `match` runs on another thread, and the request continues even if its future is destroyed. So if the
+    // player can close the panel that waits for the reply, `match` must not use the panel, and must return
+    // false when the panel is gone. Otherwise, it takes the reply for which the next panel waits:
+    //
+    //     _list = client.RequestAsync<PrGetPartyList>(
+    //         std::make_shared<PqGetPartyList>(),
+    //         // Any thread may check whether a Ref is empty, but not use what it refers to.
+    //         [panel = Ref<PartyPanel>(this)](const PrGetPartyList&) { return static_cast<bool>(panel); },
+    //         5000);
     template <class T>
     std::future<std::shared_ptr<const T>> RequestAsync(Message request, std::function<bool(const T&)> match,
                                                        std::int32_t timeoutMs) {

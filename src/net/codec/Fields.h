@@ -67,7 +67,8 @@ template <class T, int Width = 4> struct List : std::vector<T> { using std::vect
 // element, and not already at the count.
 template <class T> struct Elements : std::vector<T> { using std::vector<T>::vector; };
 
-// An embedded message of any class. Field lists pass it to c.Object(field, name) instead of c(field).
+// An embedded message of any class. The sender chooses the class, so use dynamic_cast to read the fields of a
+// received one. Field lists pass it to c.Object(field, name) instead of c(field).
 using Object = std::shared_ptr<Packet>;
 
 // A group of fields without a class id: an element of a list, or a part of a message.

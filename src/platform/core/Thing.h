@@ -106,8 +106,8 @@ class Thing {
 // Throws a GoneException for the use of a destroyed thing, or of an empty handle.
 [[noreturn]] void ThrowGone(bool wasDestroyed);
 
-// Refers to a thing without keeping it alive. `if (reference)` checks whether the thing still exists. If it
-// does not, using the reference throws a GoneException.
+// Refers to a thing without keeping it alive. `if (reference)` checks whether the thing still exists, on any
+// thread. If it does not, using the reference throws a GoneException.
 template <class T> class Ref {
   public:
     Ref() = default;
