@@ -135,6 +135,8 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
         {"a swipe from beside a button", "0+. 0>A 0- | 0+. 0>G 0-", ""},
         {"a swipe from one button to another", "0+A | 0>B | 0- | 0+G | 0>A | 0-", ""},
         {"a swipe away and back", "0+A | 0>. | 0>A | 0-", "A"},
+        {"two thumbs that drum on a button",
+         "0+A | 0- 1+A | 1- 0+A | 0- 1+A 1- | | 0+G | 0- 1+G | 1- 0+G | 0-", "AAAAGGG"},
         {"two fingers on the same button", "0+A 1+A | 1- | 0- | | 0+G 1+G | 1- | 0-", "AG"},
         {"a finger that rests beside the button that it pressed",
          "0+A 1+G | 0>. 1>. | 2+A | 2- | 2+G | 2- | 0- 1-", "AG"},
@@ -160,9 +162,9 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
 }
 
 TEST_F(TouchTest, AButtonIsDarkOnlyWhileLiftingTheFingerWouldClickIt) {
-    const std::pair<const char*, bool> steps[] = {{"0+A", true}, {"0>.", false}, {"0>A", true},
-                                                  {"0-", false}, {"0+G", true},  {"0>.", false},
-                                                  {"0>G", true}, {"0-", false}};
+    const std::pair<const char*, bool> steps[] = {{"0+A", true},    {"0>.", false}, {"0>A", true},
+                                                  {"0- 1+A", true}, {"1-", false},  {"0+G", true},
+                                                  {"0>.", false},   {"0>G", true},  {"0-", false}};
     for (const bool isPaused : {true, false}) {
         Time::SetPaused(isPaused);
         for (const auto& [step, isDark] : steps) {

@@ -37,6 +37,8 @@ class Control : public Component {
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
     // Only one finger can press a control at a time. If it has left the control, another one can take over.
+    // If one finger is lifted and another one goes down in the same frame, OnPressed for the second one comes
+    // before OnClicked for the first one.
     // In a scroll view, a press can turn into scrolling, so that only a tap selects the control.
     virtual void OnPressed(Vec2) {}  // a finger or the mouse went down at this position, over the control
     virtual void OnDragged(Vec2) {}  // the finger's position, in every frame while the control is pressed

@@ -152,9 +152,10 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
             Select({});
         return;
     }
-    // Another finger may be pressing the control. If it has left the control, this one takes over.
+    // Another finger may be pressing the control. If it has left the control, this one takes over. If it was
+    // lifted in this frame, its click is still to come.
     for (Finger& other : _fingers) {
-        if (other.Pressed != control) continue;
+        if (other.Pressed != control || other.IsLifted) continue;
         if (control->_isPressed) return;
         ReleaseControl(other);
     }
@@ -172,6 +173,7 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
 void EventSystem::HandleMove(const Input::Touch& touch) {
     Finger* finger = Find(touch.Finger);
     if (!finger) return;
+    finger->IsLifted = touch.WentUp;
     if (finger->List && !finger->IsScrolling) {
         // How far the finger may move during a tap, in pixels: about 1.3 mm on a phone.
         const float longestTap = std::max(12.0f, 0.02f * static_cast<float>(Screen::Size().Height));
@@ -197,7 +199,8 @@ void EventSystem::HandleMove(const Input::Touch& touch) {
 void EventSystem::HandleUp(const Input::Touch& touch) {
     Finger* finger = Find(touch.Finger);
     if (!finger) return;
-    const Ref<Control> pressed = finger->Pressed;
+    // Another finger may have pressed the same control in this frame, so LetGo must not release the control.
+    const Ref<Control> pressed = std::exchange(finger->Pressed, {});
     const std::optional<Ref<Control>> selection = finger->Selection;
     LetGo(*finger);
     std::erase_if(_fingers, [&](const Finger& other) { return other.Number == touch.Finger; });

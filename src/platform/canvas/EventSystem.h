@@ -43,6 +43,7 @@ class EventSystem : public Component {
         Ref<Control> Pressed;      // is clicked if the finger is lifted over it
         Ref<ScrollView> List;      // the list that the finger can scroll
         bool IsScrolling = false;  // whether the finger holds the list; it presses no control then
+        bool IsLifted = false;     // in this frame; its click follows at the end of Update
         // The control to select if the touch turns out to be a tap. An empty reference selects no control.
         // Without a value, the touch does not change the selection.
         std::optional<Ref<Control>> Selection;
