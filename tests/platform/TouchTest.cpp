@@ -442,10 +442,11 @@ TEST_F(ListTest, IsNeverDrawnBeyondTheEndToWhichTheGameScrollsIt) {
     EXPECT_EQ(Scrolled(), 4500);
 }
 
-TEST_F(ListTest, ASliderKeepsAFingerThatMovesSidewaysFirst) {
+TEST_F(ListTest, ASliderFollowsOnlyTapsAndFingersThatMoveSidewaysFirst) {
     struct Slider : Control {
         float Value = 0;
         Slider() { IsDraggedSideways = true; }
+        void OnPressed(Vec2 position) override { Value = position.X; }
         void OnDragged(Vec2 position) override { Value = position.X; }
     };
     const auto row = List->Content->Object()->Child(0);
@@ -468,8 +469,17 @@ TEST_F(ListTest, ASliderKeepsAFingerThatMovesSidewaysFirst) {
         EXPECT_EQ(drag({{780, 455}, {850, 480}, {900, 300}}), 0);
         EXPECT_EQ(slider->Value, 150);
         EXPECT_EQ(drag({{850, 480}}), 0) << "in a single frame";
-        EXPECT_EQ(drag({{760, 480}, {900, 490}}), 40);
-        EXPECT_EQ(slider->Value, 0) << "The slider follows a finger that scrolls.";
+        EXPECT_EQ(slider->Value, 100);
+        // The finger trembles sideways before it scrolls.
+        EXPECT_EQ(drag({{755, 450}, {760, 480}, {900, 490}}), 40);
+        EXPECT_EQ(slider->Value, 100) << "The slider follows a finger that scrolls.";
+        Input::Press({760, 450});
+        Frame::Run(frame);
+        Input::CancelTouches();
+        Frame::Run(frame);
+        EXPECT_EQ(slider->Value, 100) << "The slider follows a touch that was cancelled.";
+        EXPECT_EQ(drag({{755, 450}}), 0);
+        EXPECT_EQ(slider->Value, 5) << "A tap does not move the slider.";
     }
 }
 

@@ -160,14 +160,7 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
         ReleaseControl(other);
     }
     finger->Pressed = control;
-    // Select the control only when the finger is lifted. Selecting can close the phone's keyboard, and the
-    // phone then moves the image, so that a button would not be under the finger any more. But select a text
-    // input outside of lists immediately, because the player may drag to select text.
-    if (!target.List && dynamic_cast<TextInput*>(&*control))
-        Select(control);
-    else
-        finger->Selection = control;
-    if (control) control->OnPressed(ToUnitsOf(*control, touch.DownPosition));
+    finger->Selection = control;
 }
 
 void EventSystem::HandleMove(const Input::Touch& touch) {
@@ -192,8 +185,28 @@ void EventSystem::HandleMove(const Input::Touch& touch) {
         if (pressed.Id() != 0) ReleaseControl(*finger);
         return;
     }
-    pressed->_isPressed = touch.IsDown && TargetAt(touch.Position).Usable == pressed;
-    pressed->OnDragged(ToUnitsOf(*pressed, touch.Position));
+    const bool isOver = TargetAt(touch.Position).Usable == pressed;
+    pressed->_isPressed = touch.IsDown && isOver;
+    // A finger that may still scroll the list must not change a slider, unless it turns out to be a tap.
+    const bool isTap = touch.WentUp && !touch.IsCancelled && isOver;
+    if (finger->List && pressed->IsDraggedSideways && !isTap) return;
+    if (!std::exchange(finger->HasCalledOnPressed, true))
+        Scene::CallAndLogErrors("press", [&] { Press(*finger, touch.DownPosition); });
+    // OnPressed may have done anything.
+    if (CanUse(finger->Pressed)) finger->Pressed->OnDragged(ToUnitsOf(*pressed, touch.Position));
+}
+
+void EventSystem::Press(Finger& finger, Vec2 position) {
+    // Select the control only when the finger is lifted. Selecting can close the phone's keyboard, and the
+    // phone then moves the image, so that a button would not be under the finger any more. But select a text
+    // input immediately if the finger cannot scroll, because the player may drag to select text.
+    const Ref<Control> control = finger.Pressed;
+    if (!finger.List && dynamic_cast<TextInput*>(&*control)) {
+        finger.Selection.reset();
+        Select(control);
+    }
+    // Selecting the control has called OnUnselected for another one, which may have done anything.
+    if (CanUse(finger.Pressed)) control->OnPressed(ToUnitsOf(*control, position));
 }
 
 void EventSystem::HandleUp(const Input::Touch& touch) {

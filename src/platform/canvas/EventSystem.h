@@ -40,10 +40,11 @@ class EventSystem : public Component {
     // A finger that is on the screen, and what it uses there.
     struct Finger {
         int Number = 0;
-        Ref<Control> Pressed;      // is clicked if the finger is lifted over it
-        Ref<ScrollView> List;      // the list that the finger can scroll
-        bool IsScrolling = false;  // whether the finger holds the list; it presses no control then
-        bool IsLifted = false;     // in this frame; its click follows at the end of Update
+        Ref<Control> Pressed;             // is clicked if the finger is lifted over it
+        Ref<ScrollView> List;             // the list that the finger can scroll
+        bool IsScrolling = false;         // whether the finger holds the list; it presses no control then
+        bool IsLifted = false;            // in this frame; its click follows at the end of Update
+        bool HasCalledOnPressed = false;  // for this touch
         // The control to select if the touch turns out to be a tap. An empty reference selects no control.
         // Without a value, the touch does not change the selection.
         std::optional<Ref<Control>> Selection;
@@ -57,6 +58,8 @@ class EventSystem : public Component {
     void HandleDown(const Input::Touch& touch);
     void HandleMove(const Input::Touch& touch);
     void HandleUp(const Input::Touch& touch);
+    // Tells the control that the finger went down on it, at this position on the screen.
+    static void Press(Finger& finger, Vec2 position);
     void ReleaseControl(Finger& finger);              // without a click
     void LetGo(Finger& finger);                       // also releases the list
     static void Select(const Ref<Control>& control);  // an empty reference selects no control
