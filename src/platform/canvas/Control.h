@@ -42,8 +42,10 @@ class Control : public Component {
     // before OnClicked for the first one. In a scroll view, a press can turn into scrolling, and then ends
     // without a click.
     virtual void OnPressed(Vec2) {}  // a finger or the mouse went down at this position, over the control
-    virtual void OnDragged(Vec2) {}  // the finger's position, in every frame while the control is pressed
-    virtual void OnClicked() {}      // the control was pressed, and the finger was lifted over it
+    // The position of the finger that has pressed the control, in every frame until it is lifted, even after
+    // it has left the control.
+    virtual void OnDragged(Vec2) {}
+    virtual void OnClicked() {}  // the control was pressed, and the finger was lifted over it
     // The player has typed while the control was selected: a letter, a mark or an emoji, "\n" with the return
     // key, or one "\b" for each report of the backspace key.
     virtual void OnTyped(const std::string&) {}

@@ -1,8 +1,8 @@
 // Passes the player's input to the controls. A touch belongs to the topmost graphic that catches clicks at
 // the position where the finger went down. The control that receives it is on the object of this graphic or
 // on the nearest object above it; the same applies to scroll views. Several fingers can use different
-// controls at the same time. If there are several event systems, only one of them handles the input of a
-// frame.
+// controls at the same time. If there are several event systems, the one that was created first handles all
+// input. While it is off, the next one does.
 #pragma once
 
 #include <cstdint>
