@@ -151,18 +151,18 @@ class Touching : public Component {
             case 2:
                 PushMouse(SDL_MOUSEMOTION, 10);
                 PushMouse(SDL_MOUSEBUTTONDOWN, 10);
-                PushFinger(SDL_FINGERUP, 70, 0.25f);
+                PushFinger(SDL_FINGERUP, 80, 0.5f);
                 PushMouse(SDL_MOUSEMOTION, 20);
                 break;
             case 3:
-                // The phone never reports the end of finger 80, but goes on reporting its movements.
+                // The phone never reports the end of finger 70, but goes on reporting its movements.
                 Push(SDL_APP_WILLENTERBACKGROUND);
                 Push(SDL_APP_DIDENTERFOREGROUND);
-                PushFinger(SDL_FINGERMOTION, 80, 0.75f);
+                PushFinger(SDL_FINGERMOTION, 70, 0.75f);
                 break;
             case 4:
-                PushFinger(SDL_FINGERMOTION, 80, 0.75f);
-                PushFinger(SDL_FINGERDOWN, 90, 0.5f);
+                PushFinger(SDL_FINGERMOTION, 70, 0.75f);
+                PushFinger(SDL_FINGERDOWN, 90, 1);  // at the right edge
                 break;
             case 5: App::IsQuitting = true; break;
             default: break;
@@ -174,8 +174,8 @@ TEST(PhoneWindowTest, KeepsFingersAndTheMouseApart) {
     InPhoneWindow([](Window& window) {
         SceneObject::Create("player")->Add<Touching>();
         window.Run();
-        EXPECT_EQ(Touching::Seen, (std::vector<std::string>{"", "0+ 160, 1+ 320, ", "0- 160, 1 320, 2+ 20, ",
-                                                            "1x 320, 2x 20, ", "0+ 320, "}));
+        EXPECT_EQ(Touching::Seen, (std::vector<std::string>{"", "0+ 160, 1+ 320, ", "0 160, 1- 320, 2+ 20, ",
+                                                            "0x 160, 2x 20, ", "0+ 640, "}));
     });
 }
 

@@ -153,26 +153,34 @@ TEST_F(TextInputTest, ANewMaskIsVisibleImmediately) {
     EXPECT_EQ(Field->Shown->Text, "***");
 }
 
-TEST_F(TextInputTest, ScrollingAListDoesNotMoveTheCaret) {
+TEST_F(TextInputTest, ScrollingAListNeitherMovesTheCaretNorSelects) {
+    Screen::SetDisplay({1000, 1000});
     const auto object = Field->Object();
     const auto list = object->Parent()->Get<UiRect>()->NewChild<ScrollView>("list");
     list->Size = {500, 250};
+    list->Position.Y = -125;  // in the lower half of the screen
     object->SetParent(list->Object());
     list->Content = object->Get<UiRect>();
     Field->SetText("abcdefgh");
+    // A finger that moves sideways first selects letters, even if it is lifted beside the input.
+    PressAt(XOf(1));
+    Input::Move({Left + XOf(3), 250});
+    Frame::Run(0.1);
+    Input::Release({Left + XOf(3), 400});
+    Type("BC");
+    EXPECT_EQ(Field->Text(), "aBCdefgh");
+    EXPECT_EQ(list->Content->Position.Y, 0);
     TapAt(XOf(4));
     Type("1");
     PressAt(XOf(2));
-    Input::Move({Left + XOf(2), 350});
-    Frame::Run(0.1);
+    for (const float y : {265, 350}) {
+        Input::Move({Left + XOf(2) + 18, y});
+        Frame::Run(0.1);
+    }
     EXPECT_NE(list->Content->Position.Y, 0);
     ReleaseAt(XOf(2));
     Type("2");
-    EXPECT_EQ(Field->Text(), "abcd12efgh");
-    PressAt(XOf(1));
-    ReleaseAt(XOf(2));
-    Type("B");
-    EXPECT_EQ(Field->Text(), "aBcd12efgh");
+    EXPECT_EQ(Field->Text(), "aBCd12efgh");
 }
 
 TEST_F(TextInputTest, DraggingToTheEdgeScrollsALongTextAtAnyFrameRate) {

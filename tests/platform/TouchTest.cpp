@@ -135,6 +135,8 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
         {"a swipe from beside a button", "0+. 0>A 0- | 0+. 0>G 0-", ""},
         {"a swipe from one button to another", "0+A | 0>B | 0- | 0+G | 0>A | 0-", ""},
         {"a swipe away and back", "0+A | 0>. | 0>A | 0-", "A"},
+        {"two thumbs that drum on a button",
+         "0+A | 0- 1+A | 1- 0+A | 0- 1+A 1- | | 0+G | 0- 1+G | 1- 0+G | 0-", "AAAAGGG"},
         {"two fingers on the same button", "0+A 1+A | 1- | 0- | | 0+G 1+G | 1- | 0-", "AG"},
         {"a finger that rests beside the button that it pressed",
          "0+A 1+G | 0>. 1>. | 2+A | 2- | 2+G | 2- | 0- 1-", "AG"},
@@ -160,9 +162,9 @@ TEST_F(TouchTest, EachTapClicksWhatItTouched) {
 }
 
 TEST_F(TouchTest, AButtonIsDarkOnlyWhileLiftingTheFingerWouldClickIt) {
-    const std::pair<const char*, bool> steps[] = {{"0+A", true}, {"0>.", false}, {"0>A", true},
-                                                  {"0-", false}, {"0+G", true},  {"0>.", false},
-                                                  {"0>G", true}, {"0-", false}};
+    const std::pair<const char*, bool> steps[] = {{"0+A", true},    {"0>.", false}, {"0>A", true},
+                                                  {"0- 1+A", true}, {"1-", false},  {"0+G", true},
+                                                  {"0>.", false},   {"0>G", true},  {"0-", false}};
     for (const bool isPaused : {true, false}) {
         Time::SetPaused(isPaused);
         for (const auto& [step, isDark] : steps) {
@@ -440,10 +442,11 @@ TEST_F(ListTest, IsNeverDrawnBeyondTheEndToWhichTheGameScrollsIt) {
     EXPECT_EQ(Scrolled(), 4500);
 }
 
-TEST_F(ListTest, ASliderKeepsAFingerThatMovesSidewaysFirst) {
+TEST_F(ListTest, ASliderFollowsOnlyTapsAndFingersThatMoveSidewaysFirst) {
     struct Slider : Control {
         float Value = 0;
         Slider() { IsDraggedSideways = true; }
+        void OnPressed(Vec2 position) override { Value = position.X; }
         void OnDragged(Vec2 position) override { Value = position.X; }
     };
     const auto row = List->Content->Object()->Child(0);
@@ -466,8 +469,17 @@ TEST_F(ListTest, ASliderKeepsAFingerThatMovesSidewaysFirst) {
         EXPECT_EQ(drag({{780, 455}, {850, 480}, {900, 300}}), 0);
         EXPECT_EQ(slider->Value, 150);
         EXPECT_EQ(drag({{850, 480}}), 0) << "in a single frame";
-        EXPECT_EQ(drag({{760, 480}, {900, 490}}), 40);
-        EXPECT_EQ(slider->Value, 0) << "The slider follows a finger that scrolls.";
+        EXPECT_EQ(slider->Value, 100);
+        // The finger trembles sideways before it scrolls.
+        EXPECT_EQ(drag({{755, 450}, {760, 480}, {900, 490}}), 40);
+        EXPECT_EQ(slider->Value, 100) << "The slider follows a finger that scrolls.";
+        Input::Press({760, 450});
+        Frame::Run(frame);
+        Input::CancelTouches();
+        Frame::Run(frame);
+        EXPECT_EQ(slider->Value, 100) << "The slider follows a touch that was cancelled.";
+        EXPECT_EQ(drag({{755, 450}}), 0);
+        EXPECT_EQ(slider->Value, 5) << "A tap does not move the slider.";
     }
 }
 

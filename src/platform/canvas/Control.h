@@ -13,7 +13,8 @@ class Control : public Component {
     Ref<Graphic> Target;   // the graphic that shows the state of the control by its tint
     bool IsUsable = true;  // an unusable control does not react, and shows Tints.Disabled
     // Set this for a slider in a scroll view. A finger that first moves sideways then stays on the control,
-    // as if there were no scroll view.
+    // as if there were no scroll view. OnPressed and OnDragged wait until the finger has done so, or was
+    // lifted as a tap, so that scrolling does not change the slider.
     bool IsDraggedSideways = false;
 
     // The tints of Target in each state. They change gradually and evenly.
@@ -37,10 +38,14 @@ class Control : public Component {
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
     // Only one finger can press a control at a time. If it has left the control, another one can take over.
-    // In a scroll view, a press can turn into scrolling, so that only a tap selects the control.
+    // If one finger is lifted and another one goes down in the same frame, OnPressed for the second one comes
+    // before OnClicked for the first one. In a scroll view, a press can turn into scrolling, and then ends
+    // without a click.
     virtual void OnPressed(Vec2) {}  // a finger or the mouse went down at this position, over the control
-    virtual void OnDragged(Vec2) {}  // the finger's position, in every frame while the control is pressed
-    virtual void OnClicked() {}      // the control was pressed, and the finger was lifted over it
+    // The position of the finger that has pressed the control, in every frame until it is lifted, even after
+    // it has left the control.
+    virtual void OnDragged(Vec2) {}
+    virtual void OnClicked() {}  // the control was pressed, and the finger was lifted over it
     // The player has typed while the control was selected: a letter, a mark or an emoji, "\n" with the return
     // key, or one "\b" for each report of the backspace key.
     virtual void OnTyped(const std::string&) {}

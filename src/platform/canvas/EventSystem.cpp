@@ -152,26 +152,21 @@ void EventSystem::HandleDown(const Input::Touch& touch) {
             Select({});
         return;
     }
-    // Another finger may be pressing the control. If it has left the control, this one takes over.
+    // Another finger may be pressing the control. If it has left the control, this one takes over. If it was
+    // lifted in this frame, its click is still to come.
     for (Finger& other : _fingers) {
-        if (other.Pressed != control) continue;
+        if (other.Pressed != control || other.IsLifted) continue;
         if (control->_isPressed) return;
         ReleaseControl(other);
     }
     finger->Pressed = control;
-    // Select the control only when the finger is lifted. Selecting can close the phone's keyboard, and the
-    // phone then moves the image, so that a button would not be under the finger any more. But select a text
-    // input outside of lists immediately, because the player may drag to select text.
-    if (!target.List && dynamic_cast<TextInput*>(&*control))
-        Select(control);
-    else
-        finger->Selection = control;
-    if (control) control->OnPressed(ToUnitsOf(*control, touch.DownPosition));
+    finger->Selection = control;
 }
 
 void EventSystem::HandleMove(const Input::Touch& touch) {
     Finger* finger = Find(touch.Finger);
     if (!finger) return;
+    finger->IsLifted = touch.WentUp;
     if (finger->List && !finger->IsScrolling) {
         // How far the finger may move during a tap, in pixels: about 1.3 mm on a phone.
         const float longestTap = std::max(12.0f, 0.02f * static_cast<float>(Screen::Size().Height));
@@ -190,14 +185,35 @@ void EventSystem::HandleMove(const Input::Touch& touch) {
         if (pressed.Id() != 0) ReleaseControl(*finger);
         return;
     }
-    pressed->_isPressed = touch.IsDown && TargetAt(touch.Position).Usable == pressed;
-    pressed->OnDragged(ToUnitsOf(*pressed, touch.Position));
+    const bool isOver = TargetAt(touch.Position).Usable == pressed;
+    pressed->_isPressed = touch.IsDown && isOver;
+    // A finger that may still scroll the list must not change a slider, unless it turns out to be a tap.
+    const bool isTap = touch.WentUp && !touch.IsCancelled && isOver;
+    if (finger->List && pressed->IsDraggedSideways && !isTap) return;
+    if (!std::exchange(finger->HasCalledOnPressed, true))
+        Scene::CallAndLogErrors("press", [&] { Press(*finger, touch.DownPosition); });
+    // OnPressed may have done anything.
+    if (CanUse(finger->Pressed)) finger->Pressed->OnDragged(ToUnitsOf(*pressed, touch.Position));
+}
+
+void EventSystem::Press(Finger& finger, Vec2 position) {
+    // Select the control only when the finger is lifted. Selecting can close the phone's keyboard, and the
+    // phone then moves the image, so that a button would not be under the finger any more. But select a text
+    // input immediately if the finger cannot scroll, because the player may drag to select text.
+    const Ref<Control> control = finger.Pressed;
+    if (!finger.List && dynamic_cast<TextInput*>(&*control)) {
+        finger.Selection.reset();
+        Select(control);
+    }
+    // Selecting the control has called OnUnselected for another one, which may have done anything.
+    if (CanUse(finger.Pressed)) control->OnPressed(ToUnitsOf(*control, position));
 }
 
 void EventSystem::HandleUp(const Input::Touch& touch) {
     Finger* finger = Find(touch.Finger);
     if (!finger) return;
-    const Ref<Control> pressed = finger->Pressed;
+    // Another finger may have pressed the same control in this frame, so LetGo must not release the control.
+    const Ref<Control> pressed = std::exchange(finger->Pressed, {});
     const std::optional<Ref<Control>> selection = finger->Selection;
     LetGo(*finger);
     std::erase_if(_fingers, [&](const Finger& other) { return other.Number == touch.Finger; });

@@ -1,8 +1,8 @@
 // Passes the player's input to the controls. A touch belongs to the topmost graphic that catches clicks at
 // the position where the finger went down. The control that receives it is on the object of this graphic or
 // on the nearest object above it; the same applies to scroll views. Several fingers can use different
-// controls at the same time. If there are several event systems, only one of them handles the input of a
-// frame.
+// controls at the same time. If there are several event systems, the one that was created first handles all
+// input. While it is off, the next one does.
 #pragma once
 
 #include <cstdint>
@@ -40,9 +40,11 @@ class EventSystem : public Component {
     // A finger that is on the screen, and what it uses there.
     struct Finger {
         int Number = 0;
-        Ref<Control> Pressed;      // is clicked if the finger is lifted over it
-        Ref<ScrollView> List;      // the list that the finger can scroll
-        bool IsScrolling = false;  // whether the finger holds the list; it presses no control then
+        Ref<Control> Pressed;             // is clicked if the finger is lifted over it
+        Ref<ScrollView> List;             // the list that the finger can scroll
+        bool IsScrolling = false;         // whether the finger holds the list; it presses no control then
+        bool IsLifted = false;            // in this frame; its click follows at the end of Update
+        bool HasCalledOnPressed = false;  // for this touch
         // The control to select if the touch turns out to be a tap. An empty reference selects no control.
         // Without a value, the touch does not change the selection.
         std::optional<Ref<Control>> Selection;
@@ -56,6 +58,8 @@ class EventSystem : public Component {
     void HandleDown(const Input::Touch& touch);
     void HandleMove(const Input::Touch& touch);
     void HandleUp(const Input::Touch& touch);
+    // Tells the control that the finger went down on it, at this position on the screen.
+    static void Press(Finger& finger, Vec2 position);
     void ReleaseControl(Finger& finger);              // without a click
     void LetGo(Finger& finger);                       // also releases the list
     static void Select(const Ref<Control>& control);  // an empty reference selects no control

@@ -16,8 +16,9 @@ namespace {
 // A finger that went down on a button.
 struct Finger {
     int Number;
-    Gui::Item Button;  // the button, as it was drawn when the finger was over it last
-    bool IsOver;       // whether the finger is still over the button, and nothing else covers it there
+    Gui::Item Button;       // the button, as it was drawn when the finger was over it last
+    bool IsOver;            // whether the finger is still over the button, and nothing else covers it there
+    bool IsLifted = false;  // in this frame
 };
 
 struct State {
@@ -72,12 +73,13 @@ void FollowFingers() {
         if (pressed && pressed->IsButton) {
             // Only one finger can press a button at a time.
             const auto isOnIt = [&](const Finger& finger) {
-                return finger.IsOver && finger.Button.Area == pressed->Area;
+                return finger.IsOver && !finger.IsLifted && finger.Button.Area == pressed->Area;
             };
             if (std::ranges::none_of(fingers, isOnIt)) fingers.push_back({touch.Finger, *pressed, false});
         }
         const auto finger = std::ranges::find(fingers, touch.Finger, &Finger::Number);
         if (finger == fingers.end()) continue;
+        finger->IsLifted = touch.WentUp;
         const Gui::Item* item = TopmostAt(touch.Position);
         const Gui::Item& button = finger->Button;
         finger->IsOver = item && IsSameButton(*item, button.Depth, button.Area, button.Text);

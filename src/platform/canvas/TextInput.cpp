@@ -125,15 +125,8 @@ void TextInput::OnPressed(Vec2 position) {
     _pressedAt = XOnLabel(position);
     _isHeld = true;
     _isSelecting = false;
-    // In a list, the finger may scroll, so the caret only moves when it is lifted. Elsewhere, it moves now,
-    // because the phone may move the image for the keyboard before the finger is lifted.
-    for (Ref<SceneObject> object = Object(); object; object = object->Parent())
-        if (object->Get<ScrollView>()) return;
-    PlaceCaret();
-}
-
-void TextInput::PlaceCaret() {
-    if (Shown && _pressedAt && !_isSelecting) _caret = _selectionStart = IndexAt(*_pressedAt);
+    // Do not wait until the finger is lifted, because the phone may move the image for the keyboard before.
+    _caret = _selectionStart = IndexAt(*_pressedAt);
 }
 
 void TextInput::OnDragged(Vec2 position) {

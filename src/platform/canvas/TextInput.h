@@ -12,6 +12,8 @@ namespace Velmora::Platform {
 
 class TextInput : public Control {
   public:
+    TextInput() { IsDraggedSideways = true; }  // scrolling a list must not select letters
+
     Ref<Label> Shown;          // the label that shows the text
     Ref<Graphic> Placeholder;  // a graphic that is visible while the text is empty
     char16_t Mask = 0;         // is shown in place of each character, for passwords; 0 shows the text itself
@@ -43,7 +45,6 @@ class TextInput : public Control {
     void OnDisabled() override { StopTyping(); }
     void OnPressed(Vec2 position) override;
     void OnDragged(Vec2 position) override;
-    void OnClicked() override { PlaceCaret(); }
     void OnTyped(const std::string& typed) override;
     void OnSelected() override;
     void OnUnselected() override;
@@ -53,12 +54,11 @@ class TextInput : public Control {
     // Returns the index in _text at which a caret is closest to x, a distance from the left edge of the
     // label. If x is outside of the label, uses the closest visible part of the text.
     std::size_t IndexAt(float x) const;
-    void PlaceCaret();  // where the finger went down, unless it has selected text since then
     void EraseSelection();
     void Erase(std::size_t backspaces);  // handles as many reports of the backspace key
     void ShowText();                     // updates the label and the placeholder
     // Sets Label::Shift. A text that is longer than the label is scrolled to the caret, except while a finger
-    // is on the input. A shorter one is only shifted if spaces at its end would be outside of the label.
+    // presses the input. A shorter one is only shifted if spaces at its end would be outside of the label.
     void PlaceText();
 
     std::u16string _text;
