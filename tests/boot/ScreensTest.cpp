@@ -195,10 +195,6 @@ TEST(LoginArtTest, PausesTheVideoWhileNoImageShowsIt) {
         return condition();
     };
     const auto showsVideo = [&] { return image->Shown.Texture != LoginArt::Bg(); };
-    const auto moves = [&] {
-        const int uploads = image->Shown.Texture->UploadCount();
-        return happensSoon([&] { return image->Shown.Texture->UploadCount() != uploads; });
-    };
     LoginArt::ShowBackground(image);
     LoginArt::PlayVideo();
     canvas->Object()->SetActive(false);
@@ -208,10 +204,12 @@ TEST(LoginArtTest, PausesTheVideoWhileNoImageShowsIt) {
     for (int pause = 0; pause < 2; ++pause) {
         canvas->Object()->SetActive(false);
         Frame::Run(0);
-        EXPECT_FALSE(moves());
+        const int uploads = image->Shown.Texture->UploadCount();
+        const auto hasMoved = [&] { return image->Shown.Texture->UploadCount() != uploads; };
+        EXPECT_FALSE(happensSoon(hasMoved));
         canvas->Object()->SetActive(true);
         EXPECT_TRUE(showsVideo());
-        EXPECT_TRUE(moves());
+        EXPECT_TRUE(Testing::RunUntil(hasMoved));
     }
     LoginArt::StopVideo();
     Destroy(canvas->Object()->Parent());
