@@ -102,12 +102,12 @@ Coroutine LoginScreen::LogIn(std::string error) {
 }
 
 Coroutine LoginScreen::ChooseCharacter() {
-    ShowNewPanel("Who drives?");
     const auto& characters = _client.Characters();
     if (characters.empty()) {
-        QuitWithError("The account has no character.");
+        LogInAgain("The account has no character.");
         co_return;
     }
+    ShowNewPanel("Who drives?");
     // The buttons share the id, because they exist for one frame longer than this coroutine.
     const auto chosenId = std::make_shared<std::optional<std::uint32_t>>();
     float y = -150;
@@ -123,14 +123,18 @@ Coroutine LoginScreen::ChooseCharacter() {
     auto selection = _client.SelectAsync(chosenId->value_or(characters[0].CharacterId));
     while (!IsReady(selection)) co_await NextFrame{};
     if (const auto refusal = selection.get()) {
-        if (ContinuesByItself())
-            QuitWithError(*refusal);
-        else
-            RunCoroutine(LogIn(*refusal));
+        LogInAgain(*refusal);
         co_return;
     }
     ReportStep(fmt::format("Playing as {}", ToUtf8(_client.CharacterName())));
     _isDone = true;
+}
+
+void LoginScreen::LogInAgain(const std::string& error) {
+    if (ContinuesByItself())
+        QuitWithError(error);
+    else
+        RunCoroutine(LogIn(error));
 }
 
 Coroutine LoginScreen::ClickForAbsentPlayer(std::string screenshot) {

@@ -31,6 +31,8 @@ class LoginScreen final : public Platform::Component {
   private:
     Platform::Coroutine LogIn(std::string error);
     Platform::Coroutine ChooseCharacter();
+    // Lets the player log in again, and tells him why. If nobody is there, ends the app with this error.
+    void LogInAgain(const std::string& error);
     // Saves a screenshot of the panel. Then clicks the panel's first button as soon as the game must continue
     // by itself, but not before the panel was visible for a second.
     Platform::Coroutine ClickForAbsentPlayer(std::string screenshot);

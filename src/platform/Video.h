@@ -26,6 +26,7 @@ class VideoClip : public AssetThing {
     void FreeData() override { File = {}; }
 };
 
+// Disable the component to pause the video.
 class VideoPlayer final : public Component {
   public:
     VideoPlayer() = default;

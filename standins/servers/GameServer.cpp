@@ -219,7 +219,7 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
         answer->Result = Script.LoginResult;
         answer->ErrorCode = Script.LoginError;
         answer->AccountId = Account;
-        answer->Objects = {CharacterWithId(Character).ToObjectBytes()};
+        if (Script.HasCharacter) answer->Objects = {CharacterWithId(Character).ToObjectBytes()};
         {
             std::scoped_lock lock(Mutex);
             for (Client& client : Clients) client.IsLoggedIn |= client.Link.get() == &connection;

@@ -184,6 +184,37 @@ TEST(LoginArtTest, ShowsTheVideoWhenItHasStarted) {
     Destroy(canvas->Object()->Parent());
 }
 
+// Decoding a video takes much processor time, and the game may never stop it.
+TEST(LoginArtTest, PausesTheVideoWhileNoImageShowsIt) {
+    Resources::Restore();
+    const auto canvas = LoginArt::Canvas("art", 1);
+    const auto image = UiKit::Panel(canvas, Colour::White());
+    const auto happensSoon = [](auto condition) {
+        const double end = Time::Unscaled() + 5;
+        Testing::RunUntil([&] { return condition() || Time::Unscaled() > end; }, 0.02);
+        return condition();
+    };
+    const auto showsVideo = [&] { return image->Shown.Texture != LoginArt::Bg(); };
+    LoginArt::ShowBackground(image);
+    LoginArt::PlayVideo();
+    canvas->Object()->SetActive(false);
+    EXPECT_FALSE(happensSoon(showsVideo));
+    canvas->Object()->SetActive(true);
+    ASSERT_TRUE(Testing::RunUntil(showsVideo));
+    for (int pause = 0; pause < 2; ++pause) {
+        canvas->Object()->SetActive(false);
+        Frame::Run(0);
+        const int uploads = image->Shown.Texture->UploadCount();
+        const auto hasMoved = [&] { return image->Shown.Texture->UploadCount() != uploads; };
+        EXPECT_FALSE(happensSoon(hasMoved));
+        canvas->Object()->SetActive(true);
+        EXPECT_TRUE(showsVideo());
+        EXPECT_TRUE(Testing::RunUntil(hasMoved));
+    }
+    LoginArt::StopVideo();
+    Destroy(canvas->Object()->Parent());
+}
+
 // The pictures exist until the app ends, and a phone has little memory.
 TEST(LoginArtTest, KeepsPicturesOnlyInGraphicsMemory) {
     const auto picture = LoginArt::Bg();

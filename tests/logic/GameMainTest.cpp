@@ -22,10 +22,16 @@ TEST(GameMain, ReturnsToTheLoginEachTimeTheConnectionIsLost) {
     Testing::City city("-ownserver");
     Resources::Put("config", fmt::format("-server 127.0.0.1:{}", city.Server.Port()));
     World::StartWords::ReloadArgs();
+    Protocol::GameServer::Disconnected agentLoss;
+    agentLoss.Who = "agent1";
+    city.Logic->HandleMessage("agent1", agentLoss);
+    EXPECT_EQ(city.Logic->Error(), "") << "The game continues without an agent server.";
     for (const int loss : {1, 2}) {
         city.Server.DropConnections(loss == 1 ? "game" : "");
         ASSERT_TRUE(Testing::RunUntil([] { return Shows("The connection to the server was lost."); }));
         EXPECT_EQ(Thing::Count<Field>() + Thing::Count<OtherCars>() + Thing::Count<PartyVoice>(), 0);
+        EXPECT_NO_THROW(App::BackgroundChanged(true)) << "The car that is gone still handles this.";
+        App::BackgroundChanged(false);
 
         const auto inputs = SceneObject::Find("Login")->GetAll<TextInput>();
         if (loss == 1) {

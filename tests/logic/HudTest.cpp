@@ -115,6 +115,12 @@ TEST_F(HudTest, KeepsNamesFromCoveringEachOther) {
     AddCar(21, 10);
     Frame::Run(0);
     EXPECT_EQ(VisibleNames(), (Texts{"Nok\n10 m", "Nok\n20 m", "Nok\n100 m"}));
+    // Each of these names touches the next one. Only the second is hidden.
+    AddCar(20, 30, 0);
+    AddCar(21, 31, 2);
+    AddCar(100, 32, 4);
+    Frame::Run(0);
+    EXPECT_EQ(VisibleNames(), (Texts{"Nok\n30 m", "Nok\n32 m"}));
 }
 
 TEST_F(HudTest, KeepsNamesWithWideLettersFromCoveringEachOther) {

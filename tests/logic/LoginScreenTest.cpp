@@ -3,12 +3,16 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "data/StartWords.h"
 #include "net/messages/Characters.h"
 #include "net/messages/LoginMessages.h"
 #include "platform/assets/Resources.h"
+#include "platform/device/App.h"
 #include "platform/device/Input.h"
 #include "standins/servers/GameServer.h"
+#include "tests/support/CaughtLog.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::Main {
@@ -22,8 +26,9 @@ template <class F> bool RunUntil(F condition) {
     return Testing::RunUntil(condition, 0, std::chrono::seconds(10));
 }
 
-Ref<LoginScreen> ShowLoginScreen(GameClient& client, const Demo::GameServer& server) {
-    Resources::Put("config", fmt::format("-server 127.0.0.1:{}", server.Port()));
+Ref<LoginScreen> ShowLoginScreen(GameClient& client, const Demo::GameServer& server,
+                                 const char* startWords = "") {
+    Resources::Put("config", fmt::format("-server 127.0.0.1:{} {}", server.Port(), startWords));
     World::StartWords::ReloadArgs();
     static LoginScreen::Account account;  // must exist as long as the login screen
     account = {};
@@ -78,6 +83,26 @@ TEST(LoginScreen, LogsInEachTimeThePlayerPressesReturn) {
         Input::ReleaseKey(Key::Return);
     }
     Destroy(login->Object());
+}
+
+// This is the state of every new account.
+TEST(LoginScreen, ReturnsToTheLoginIfTheAccountHasNoCharacter) {
+    const Demo::GameServer server({.HasCharacter = false});
+    const Testing::CaughtLog log;
+    for (const bool isUnattended : {false, true}) {
+        GameClient client;
+        const auto login = ShowLoginScreen(client, server, isUnattended ? "-unattended 1000000" : "");
+        SceneObject::Find("Login")->GetAll<Button>()[0]->Clicked();
+        const auto showsReason = [] {
+            const auto labels = SceneObject::Find("Login")->GetAll<Label>();
+            return std::ranges::any_of(
+                labels, [](const auto& label) { return label->Text == "The account has no character."; });
+        };
+        EXPECT_TRUE(RunUntil([&] { return App::IsQuitting || showsReason(); }));
+        EXPECT_EQ(App::IsQuitting.exchange(false), isUnattended) << log;
+        EXPECT_EQ(log.Count("game: The account has no character."), isUnattended) << log;
+        Destroy(login->Object());
+    }
 }
 
 TEST(LoginScreen, AsksForThePasswordWhenThePlayerPressesReturnAfterTheName) {

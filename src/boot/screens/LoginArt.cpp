@@ -220,6 +220,15 @@ Background& TheBackground() {
     return background;
 }
 
+// Pauses the video of its object while no image shows it, because decoding takes much processor time.
+class VideoPauser : public Component {
+  public:
+    void LateUpdate() override {
+        const auto isOn = [](const Ref<Image>& image) { return image && image->IsOn(); };
+        Object()->Get<VideoPlayer>()->SetEnabled(std::ranges::any_of(TheBackground().Images, isOn));
+    }
+};
+
 }  // namespace
 
 void LoginArt::ShowBackground(const Ref<Image>& image) {
@@ -253,6 +262,7 @@ void LoginArt::PlayVideo() {
         StopVideo();
     });
     background.Player->Play();
+    object->Add<VideoPauser>();
 }
 
 void LoginArt::StopVideo() {

@@ -74,7 +74,8 @@ class LoginArt {
 
     // Makes the image show the video while it plays, and the texture "bg" at other times.
     static void ShowBackground(const Platform::Ref<Platform::Image>& image);
-    // Plays the packaged video "login/bg_loop" again and again. Does nothing if there is none.
+    // Plays the packaged video "login/bg_loop" again and again. Does nothing if there is none. The video
+    // pauses while all images of ShowBackground are off or destroyed, but stays in memory until StopVideo.
     static void PlayVideo();
     static void StopVideo();
 };
