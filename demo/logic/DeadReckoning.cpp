@@ -34,6 +34,14 @@ void DeadReckoning::Add(const GopCarStatus& state) {
         // Compare the positions, because many senders leave CarMotion::Velocity at 0.
         change = {(sent.Position - _sent.Position) * (1 / passed),
                   (sent.Direction - _sent.Direction) * (1 / passed)};
+        // If a frame of the sender takes long, its state is sent late, and the next one soon after it. Then
+        // the car seems to be slow before the late state, and far too fast after it. The average is right.
+        constexpr float leap = 1.5f;
+        if (_change && _gap > leap * passed && Length(change->Position) > leap * Length(_change->Position)) {
+            const float part = passed / (_gap + passed);
+            change = {_change->Position + (change->Position - _change->Position) * part,
+                      _change->Direction + (change->Direction - _change->Direction) * part};
+        }
         // No car is so fast, or changes its speed so much between two states: it was put somewhere else.
         constexpr float impossibleSpeed = 150, impossibleChange = 50;  // metres per second
         if (Length(change->Position) > impossibleSpeed ||
@@ -57,6 +65,7 @@ void DeadReckoning::Add(const GopCarStatus& state) {
     _hasState = true;
     _sent = sent;
     _senderTime = state.Time;
+    _gap = passed;
     _change = change;
 }
 

@@ -300,7 +300,8 @@ TEST_F(VoiceTalkerTest, ReplacesALostFrameByItsCopyInTheNextOneAndADamagedOneByS
         else if (seq != 5)
             decoder.Decode(packet(seq), expected);
         _talker.Mix(heard, 0, 1);
-        EXPECT_TRUE(heard == expected);
+        const std::size_t fadeIn = seq == 0 ? VoiceInfo::PlayRate / 100 : 0;
+        EXPECT_TRUE(std::equal(heard.begin() + fadeIn, heard.end(), expected.begin() + fadeIn));
     }
 }
 
@@ -448,16 +449,19 @@ TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
         talker = output->Talker(7, true);
         const auto otherFriend = output->Talker(8, true);
         Platform::VoiceEncoder encoder(24000, 5);
+        std::vector<std::function<void()>> waiting;  // packets that the network holds back
         std::vector<float> heard;
         for (std::uint16_t seq = 0; seq < 75; ++seq) {
             if (seq == 25 || seq == 50) change.Make(seq == 50);
             std::array<std::int16_t, VoiceInfo::FrameSamples> tone;
             for (std::size_t i = 0; i < tone.size(); ++i)
                 tone[i] = static_cast<std::int16_t>(
-                    8000 * std::sin(0.08 * static_cast<double>(seq * tone.size() + i)));
+                    8000 * std::sin(0.043 * static_cast<double>(seq * tone.size() + i)));
             std::array<std::uint8_t, VoiceTalker::MaxLen> packet;
             const auto length = static_cast<int>(encoder.Encode(tone, packet));
-            if (isOnline) talker->Push(seq, 0, 0, packet, 0, length);
+            waiting.push_back([=, &talker] { talker->Push(seq, 0, 0, packet, 0, length); });
+            if (isOnline)
+                for (const auto& push : std::exchange(waiting, {})) push();
             std::vector<float> block(VoiceInfo::PlayFrame);
             output->Fill(block, 1);
             heard.insert(heard.end(), block.begin(), block.end());
@@ -472,7 +476,7 @@ TEST(VoiceOutput, DoesNotClickWhenSpeechEndsOrBegins) {
         float sharpestBend = 0;
         for (std::size_t i = 25 * VoiceInfo::PlayFrame; i < heard.size(); ++i)
             sharpestBend = std::max(sharpestBend, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
-        EXPECT_LT(sharpestBend, 0.0015f);  // 0.0006 in the tone itself
+        EXPECT_LT(sharpestBend, 0.0015f);  // 0.0004 in the tone itself
         EXPECT_FALSE(otherFriend->Muted) << "The change has also muted another friend.";
         output->Close();
         Frame::Run(0.1);

@@ -107,6 +107,32 @@ TEST(DeadReckoning, IsAtTheTruePositionWhenThePlayerReturnsFromAnotherApp) {
     EXPECT_LT(driver.Drive(10), 1.5f);
 }
 
+// The sender has 30 frames per second, but every three seconds, a frame takes 100 ms longer. Its state is
+// sent at the end of this time, with the position from the beginning. The next frame sends another state.
+TEST(DeadReckoning, MovesACarEvenlyWhosePhoneStutters) {
+    Driver driver;
+    const float step = driver.Speed / 30;  // metres in each frame
+    float worst = 0;
+    for (int frame = 0; frame < 900; ++frame) {
+        Frame::Run(1 / 30.0);
+        driver.Time += frame % 3 == 0 ? 34 : 33;
+        driver.Position.X += step;
+        const int sinceStutter = frame % 90;
+        if (sinceStutter == 4) {
+            driver.Time -= 33;
+            driver.Position.X -= 4 * step;
+            driver.SendState();
+            driver.Time += 33;
+            driver.Position.X += 4 * step;
+        }
+        if (sinceStutter == 4 || (sinceStutter > 4 && sinceStutter % 3 == 0)) driver.SendState();
+        const float last = driver.Car.Position().X;
+        driver.Car.Update();
+        if (frame >= 30) worst = std::max(worst, std::abs(driver.Car.Position().X - last - step));
+    }
+    EXPECT_LT(worst, 0.1f) << "metres that the car moves too far in a frame, or not far enough";
+}
+
 TEST(DeadReckoning, StopsACarWhosePlayerLeavesTheApp) {
     Driver driver;
     driver.Speed = 50;

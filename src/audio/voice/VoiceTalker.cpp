@@ -150,9 +150,7 @@ bool VoiceTalker::NextWithoutClick(std::int64_t playTicks) {
     const bool wasHeard = std::exchange(_isHeard, isHeard);
     if (isHeard && !wasHeard) {
         constexpr std::size_t fadeLength = VoiceInfo::PlayRate / 100;
-        const float first = _pcm.front();
-        for (std::size_t i = 0; i < fadeLength; ++i)
-            _pcm[i] -= first * (1 - static_cast<float>(i) / fadeLength);
+        for (std::size_t i = 0; i < fadeLength; ++i) _pcm[i] *= static_cast<float>(i) / fadeLength;
     } else if (wasHeard && !isHeard) {
         _decoder.Conceal(_pcm);
         for (std::size_t i = 0; i < _pcm.size(); ++i)

@@ -104,8 +104,8 @@ class VoiceTalker {
     GradualVolume _volume;
 
     // Like Next, but changes the frame if speech begins or ends in the middle of a wave, which would be heard
-    // as a click. Speech begins at 0, and approaches its real samples within 10 ms. When it ends, the decoder
-    // continues the wave for another frame, which fades out.
+    // as a click. Speech fades in within 10 ms. When it ends, the decoder continues the wave for another
+    // frame, which fades out.
     bool NextWithoutClick(std::int64_t playTicks);
     bool _isHeard = false;  // whether Next has returned true when it was last called
 
