@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 
 #include "base/Text.h"
 #include "platform/Frame.h"
@@ -131,6 +132,71 @@ TEST_F(TextInputTest, AHandlerThatSetsTheSameTextAgainDoesNotMoveTheCaret) {
     Type("12");
     Type("3");
     EXPECT_EQ(Field->Text(), "ab123cd");
+}
+
+std::string Price(std::string text) {  // 1,234,567
+    std::erase(text, ',');
+    for (std::size_t i = text.size(); i > 3;) text.insert(i -= 3, ",");
+    return text;
+}
+std::string CardNumber(std::string text) {  // 1234 5678, with a space after each fourth digit
+    std::erase(text, ' ');
+    for (std::size_t i = 4; i <= text.size(); i += 5) text.insert(i, " ");
+    return text;
+}
+std::string WithoutX(std::string text) {
+    std::erase(text, 'x');
+    return text;
+}
+std::string UpperCase(std::string text) {
+    std::ranges::transform(text, text.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
+    return text;
+}
+
+// In these texts, | is the caret.
+TEST_F(TextInputTest, TheCaretStaysBetweenTheSameLettersIfAHandlerCorrectsTheText) {
+    const struct {
+        std::function<std::string(std::string)> Correct;
+        std::string Before, Typed, After;
+    } cases[] = {
+        {Price, "1|00,000", "23", "12,3|00,000"},
+        {Price, "1,234,5|67", "\b", "123,4|67"},
+        {Price, "1,|234", "\b", "1|,234"},  // otherwise, the backspace key would never reach the 1
+        {Price, "|234", "1\b\b", "|234"},
+        {CardNumber, "1234| 5678 ", "90", "1234 90|56 78"},
+        {CardNumber, "1234 |", "\b", "1234| "},
+        {CardNumber, "1234 |", "\b5", "1234 5|"},
+        {WithoutX, "ab|cd", "1x2x", "ab12|cd"},
+        {UpperCase, "ab.|.cd", "ef", "AB.EF|.CD"},
+        {[](const std::string& text) { return text.substr(0, 6); }, "ab|cdef", "12", "ab12|cd"},
+        {[](const std::string& text) { return text.empty() ? "0" : text; }, "1|", "\b\b5", "05|"},
+        {[](const std::string& text) { return text == "damn you" ? "**** you" : text; }, "dam| you", "n,",
+         "****,| you"},
+        {[](const std::string&) { return ""; }, "ab|cd", "12", "|"},
+        // The caret must not split an emoji.
+        {[](std::string text) { return text.replace(0, 1, "👍"); }, "|🏽a", "+", "👍🏽|a"},
+    };
+    std::function<std::string(std::string)> correct;
+    Field->Changed.Add([&](const std::string& text) {
+        if (!correct) return;
+        Field->SetText("");
+        Field->SetText(correct(text));
+    });
+    for (const auto& [correctCase, before, typed, after] : cases)
+        for (const bool isOneFrame : {false, true}) {
+            std::string text = before;
+            Field->SetText(text.erase(before.find('|'), 1));
+            TapAt(XOf(before.find('|')));
+            correct = correctCase;
+            if (isOneFrame)
+                Type(typed);
+            else
+                for (const char letter : typed) Type({letter});
+            correct = {};
+            Type("|");
+            EXPECT_EQ(Field->Text(), after)
+                << before << " and " << testing::PrintToString(typed) << (isOneFrame ? " in one frame" : "");
+        }
 }
 
 // A phone can paste thousands of letters in one frame. Updating the label for each one would take seconds.

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <map>
 #include <sstream>
 #include <tuple>
@@ -388,8 +389,8 @@ TEST_F(ListTest, StopsWhereTheGameScrollsIt) {
     // Adds a row, and scrolls to the end, which is above the top if the content is shorter than the list.
     const auto addLine = [&] {
         rows->NewChild("line");
-        rows->Arrange();
-        Scrolled() = rows->Size.Y - 500;
+        Scrolled() = 100 * static_cast<float>(rows->Object()->ChildCount()) - 500;
+        return std::max(0.0f, Scrolled());
     };
     for (const double frame : {1 / 10.0, 1 / 60.0}) {
         const auto expectAt = [&](float position, const char* what) {
@@ -402,8 +403,7 @@ TEST_F(ListTest, StopsWhereTheGameScrollsIt) {
         Scrolled() = 0;
         expectAt(0, "to the top");
         Flick(frame, 0, 0);
-        addLine();
-        expectAt(rows->Size.Y - 500, "to a new line");
+        expectAt(addLine(), "to a new line");
 
         Clicks.clear();
         Flick(frame, 0, 0);
@@ -426,20 +426,25 @@ TEST_F(ListTest, StopsWhereTheGameScrollsIt) {
     }
     while (rows->Object()->ChildCount() > 2) Destroy(rows->Object()->Child(0));
     for (int i = 0; i < 5; ++i) {
-        addLine();
+        const float end = addLine();
         Frame::Run(0.01 * (i + 1));
-        EXPECT_EQ(Scrolled(), std::max(0.0f, rows->Size.Y - 500)) << i;
+        EXPECT_EQ(Scrolled(), end) << i;
     }
 }
 
 TEST_F(ListTest, IsNeverDrawnBeyondTheEndToWhichTheGameScrollsIt) {
     struct Jumper : Component {
         Ref<UiRect> Rows;
-        void LateUpdate() override { Rows->Position.Y = 1e6f; }
+        float Target = 0;
+        void LateUpdate() override { Rows->Position.Y = Target; }
     };
-    List->Object()->Add<Jumper>()->Rows = List->Content;
-    Frame::Run(0.1);
-    EXPECT_EQ(Scrolled(), 4500);
+    const auto jumper = List->Object()->Add<Jumper>();
+    jumper->Rows = List->Content;
+    for (const float target : {1e6f, 1e9f, std::numeric_limits<float>::infinity()}) {
+        jumper->Target = target;
+        Frame::Run(0.1);
+        EXPECT_EQ(Scrolled(), 4500) << target;
+    }
 }
 
 TEST_F(ListTest, ASliderFollowsOnlyTapsAndFingersThatMoveSidewaysFirst) {

@@ -29,7 +29,9 @@ struct UiPlacement {
 };
 
 // A rectangle on a canvas. Lengths are in units of the canvas; y points up. To enlarge or shrink a rectangle
-// with everything in it, change the scale of its object; the pivot then stays where it is.
+// with everything in it, change the scale of its object; the pivot then stays where it is. The position and
+// the rotation of the object have no effect. For a turned arrow, derive a class from Graphic that adds turned
+// triangles.
 class UiRect : public Component {
   public:
     // The rectangle follows a part of its parent, the anchor area: from AnchorMin to AnchorMax, where (0, 0)

@@ -1,6 +1,5 @@
 // Arranges its active children from top to bottom, and makes them as wide as itself. Its height follows from
-// them. Arrange is called before the column is drawn. If you need the height earlier, for example to scroll
-// to a new last row, call Arrange yourself.
+// them. Arrange is called before the column is drawn. If you need the height earlier, call Arrange yourself.
 #pragma once
 
 #include "platform/canvas/Canvas.h"

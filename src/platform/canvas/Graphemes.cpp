@@ -82,4 +82,12 @@ std::size_t StartOfErased(std::u16string_view text, std::size_t end) {
     return isLetter ? last : first;
 }
 
+bool IsSeparator(char16_t unit) {
+    const auto category = Category(unit);
+    // HarfBuzz lists punctuation, symbols and separators one after the other. "Other symbols" are emoji.
+    return category >= HB_UNICODE_GENERAL_CATEGORY_CONNECT_PUNCTUATION &&
+           category <= HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR &&
+           category != HB_UNICODE_GENERAL_CATEGORY_OTHER_SYMBOL;
+}
+
 }  // namespace Velmora::Platform

@@ -15,4 +15,8 @@ bool IsGraphemeStart(std::u16string_view text, std::size_t index);
 // An emoji is erased as a whole, but of a letter with marks only the last mark.
 std::size_t StartOfErased(std::u16string_view text, std::size_t end);
 
+// Whether this UTF-16 code unit is a space, a punctuation mark or a sign such as + or $. Games add these to
+// numbers and names that the player types, or remove them.
+bool IsSeparator(char16_t unit);
+
 }  // namespace Velmora::Platform

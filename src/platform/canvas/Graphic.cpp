@@ -20,11 +20,8 @@ void UiMesh::Clear() {
 }
 
 void UiMesh::SetTexture(const Asset<Texture>& texture) {
-    if (texture && _next.Texture == texture) return;
-    if (texture)
-        _next.Texture = texture;
-    else
-        _next.Texture = Texture2D::White();
+    if (_next.Texture == texture) return;
+    _next.Texture = texture;
     _hasNextChanged = true;
 }
 
@@ -35,6 +32,7 @@ std::uint32_t UiMesh::AddVertex(Vec2 position, Vec2 uv, Colour32 tint) {
 
 void UiMesh::BeginDraw() {
     if (!std::exchange(_hasNextChanged, false)) return;
+    if (!_next.Texture) _next.Texture = Texture2D::White();
     const CanvasDraw* last = _draws.empty() ? nullptr : &_draws.back();
     if (last && last->Texture == _next.Texture && last->Material == _next.Material &&
         last->Clip == _next.Clip)

@@ -9,9 +9,12 @@
 
 namespace Velmora::Platform {
 
+float ScrollView::End() const {
+    return std::max(0.0f, Content->Placement().Box.Height - Placement().Box.Height);
+}
+
 float ScrollView::Overshoot() const {
-    const float scrollRange = std::max(0.0f, Content->Placement().Box.Height - Placement().Box.Height);
-    return Content->Position.Y - std::clamp(Content->Position.Y, 0.0f, scrollRange);
+    return Content->Position.Y - std::clamp(Content->Position.Y, 0.0f, End());
 }
 
 void ScrollView::Move(float units) {
@@ -25,7 +28,9 @@ void ScrollView::NoticeJump() {
     _movements.clear();
     // The new position may depend on rows that were added or removed in this frame.
     Scene::CallAndLogErrors("Arrange", [&] { Content->Arrange(); });
-    if (Content) Move(-Overshoot());
+    if (!Content) return;
+    Content->Position.Y = std::clamp(Content->Position.Y, 0.0f, End());
+    Move(0);
 }
 
 float ScrollView::Scroll(float units) {

@@ -2,7 +2,7 @@
 // dragged a little beyond its ends, and then springs back.
 //
 // Content->Position.Y is 0 at the top of the list, and grows as the player scrolls down. You can set it at
-// any time. The list then stops there, or at its end if that is nearer.
+// any time. The list then stops there, or at its end if that is nearer: infinity scrolls to the end.
 #pragma once
 
 #include <optional>
@@ -40,6 +40,7 @@ class ScrollView : public UiRect {
     // Scrolls as far as the fingers have moved in this frame, and measures the speed. If several fingers hold
     // the list, it follows the one that has moved the furthest. Does nothing after the first call in a frame.
     void FollowFingers();
+    float End() const;  // the position of the content at the end of the list
     // How far the content is beyond its end: negative at the top, positive at the bottom, otherwise 0.
     float Overshoot() const;
 

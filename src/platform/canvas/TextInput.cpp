@@ -226,10 +226,40 @@ void TextInput::Erase(std::size_t backspaces) {
     }
 }
 
+// Returns where the caret belongs after a handler has replaced the text `typed` by `corrected`: between the
+// same letters, even if the handler has added or removed separators.
+static std::size_t CaretAfterCorrection(std::u16string_view typed, std::size_t caret,
+                                        std::u16string_view corrected) {
+    if (caret == typed.size()) return corrected.size();
+    const auto lettersOf = [](std::u16string_view text) {
+        std::u16string letters(text);
+        std::erase_if(letters, IsSeparator);
+        return letters;
+    };
+    const std::u16string letters = lettersOf(corrected);
+    const std::u16string following = lettersOf(typed.substr(caret));
+    // If the handler has changed the letters behind the caret, keep the number of those in front of it.
+    std::size_t preceding = letters.ends_with(following) ? letters.size() - following.size()
+                                                         : lettersOf(typed.substr(0, caret)).size();
+    std::size_t index = 0;
+    for (; preceding > 0 && index < corrected.size(); ++index)
+        if (!IsSeparator(corrected[index])) --preceding;
+    // Go behind the separators that follow there, except for as many as followed the caret before.
+    const auto separatorsAt = [](std::u16string_view text, std::size_t start) {
+        const auto end = std::find_if_not(text.begin() + start, text.end(), IsSeparator);
+        return static_cast<std::size_t>(end - text.begin()) - start;
+    };
+    const std::size_t separators = separatorsAt(corrected, index);
+    index += separators - std::min(separators, separatorsAt(typed, caret));
+    while (!IsGraphemeStart(corrected, index)) ++index;
+    return index;
+}
+
 void TextInput::OnTyped(const std::string& typed) {
     if (typed == "\n") return StopTyping();
     const std::u16string before = _text;
-    if (typed[0] == '\b') {
+    const bool isErasing = typed[0] == '\b';
+    if (isErasing) {
         Erase(typed.size());
     } else {
         EraseSelection();
@@ -238,7 +268,15 @@ void TextInput::OnTyped(const std::string& typed) {
         _caret = _selectionStart = _caret + letter.size();
     }
     ShowText();
-    if (_text != before) Changed(Text());
+    if (_text == before) return;
+    const std::u16string text = _text;
+    const std::size_t caret = _caret;
+    Scene::CallAndLogErrors("typing", [&] { Changed(Text()); });
+    // If the handler has put back a separator that the player has erased, the caret goes in front of it, so
+    // that the backspace key reaches the letters there.
+    const bool isPutBack = isErasing && _text == before && IsSeparator(before[caret]);
+    const bool isCorrected = _text != text && !isPutBack;
+    _caret = _selectionStart = isCorrected ? CaretAfterCorrection(text, caret, _text) : caret;
 }
 
 }  // namespace Velmora::Platform

@@ -19,7 +19,10 @@ class TextInput : public Control {
     char16_t Mask = 0;         // is shown in place of each character, for passwords; 0 shows the text itself
     Colour CaretTint = Colour::Black();
     Colour SelectionTint{0.6f, 0.8f, 1, 0.5f};
-    Event<const std::string&> Changed;  // raised when the player changes the text, but not by SetText
+    // Raised when the player changes the text, but not by SetText. The label shows the new text only after
+    // the last letter of the frame. A handler may correct the text with SetText. The caret then stays between
+    // the same letters or, if the handler has changed those behind it, after as many letters as before.
+    Event<const std::string&> Changed;
     // Raised when the player stops typing: with the return key, by clicking something else, or because the
     // input was turned off or has become unusable. It is not raised if the input is destroyed. A chat that
     // goes on after each line should only select the input again if Input::WentDown(Key::Return). Otherwise,
@@ -27,7 +30,8 @@ class TextInput : public Control {
     Event<const std::string&> Ended;
 
     std::string Text() const;
-    void SetText(const std::string& text);  // moves the caret to the end, unless the text stays the same
+    // Moves the caret to the end, unless the text stays the same or a handler of Changed corrects it.
+    void SetText(const std::string& text);
 
     // Opens the phone's keyboard if an input was selected in this frame, and closes it if none is selected
     // any more. Frame::Run calls it at the end of each frame, because handlers may select several controls in

@@ -73,8 +73,8 @@ void UiPainter::CollectTriangles(Graphic& graphic, const UiPlacement& placement,
     const std::optional<Graphic::Outline> edge = graphic.Edge;  // a copy, because AddTriangles may change it
     UiMesh& mesh = edge ? _outlined : _collected;
     mesh._placement = placement;
-    mesh._next = {.Material = graphic.Material, .Clip = clip};
-    mesh.SetTexture({});  // white, unless the graphic sets another texture
+    mesh._next = {.Material = graphic.Material, .Clip = clip};  // white, unless the graphic sets a texture
+    mesh._hasNextChanged = true;
     Scene::CallAndLogErrors("graphic", [&] { graphic.AddTriangles(mesh); });
     if (!edge) return;
     const Vec2 offset = edge->Offset * placement.Scale;
@@ -111,6 +111,7 @@ void UiPainter::CollectGuiTriangles() {
     const Rect whole{0, 0, static_cast<float>(width), static_cast<float>(height)};
     _collected._placement = {.Scale = {1, 1}, .Box = whole};
     _collected._next = {.Clip = whole};
+    _collected._hasNextChanged = true;
     for (const Gui::Item& item : Gui::Drawn()) {
         // The GUI counts from the upper left corner of the screen, the renderer from the lower left one.
         const Rect box{item.Area.X, whole.Height - item.Area.Y - item.Area.Height, item.Area.Width,

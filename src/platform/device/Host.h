@@ -30,7 +30,9 @@ class Host {
     // stops typing. `area` is in pixels, counted from the lower left corner of the screen (Screen::Size).
     virtual void SetTypingArea(const Rect& area);
     // Shows or hides a phone's keyboard. The typed text arrives as Input::Typed. `show` is also true if the
-    // keyboard is already open and the player goes on in another field, or taps the same one again.
+    // keyboard is already open and the player goes on in another field, or taps the same one again. On
+    // Android, call InputMethodManager.restartInput then. Otherwise, after a chat has sent a line and emptied
+    // its field, the word correction may take the next line for the rest of the last word.
     virtual void ShowKeyboard(bool show);
     // The part of a display of that size that notches and rounded corners do not cover.
     virtual Rect SafeArea(PixelSize display);

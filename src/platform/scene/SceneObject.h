@@ -172,6 +172,11 @@ class SceneObject : public Thing {
 
     // ---- Components
 
+    // Creates a component with these arguments and adds it. If its class has a std::vector of unique
+    // pointers, this only compiles if the class deletes its copy constructor. Then it also has to declare the
+    // constructor that it needs:
+    //     Shop() = default;
+    //     Shop(const Shop&) = delete;
     template <std::derived_from<Component> T, class... A> Ref<T> Add(A&&... arguments) {
         auto component = std::make_unique<T>(std::forward<A>(arguments)...);
         const Ref<T> added = component.get();
