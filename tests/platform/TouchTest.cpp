@@ -450,9 +450,16 @@ TEST_F(ListTest, IsNeverDrawnBeyondTheEndToWhichTheGameScrollsIt) {
 TEST_F(ListTest, ASliderFollowsOnlyTapsAndFingersThatMoveSidewaysFirst) {
     struct Slider : Control {
         float Value = 0;
+        bool IsPressed = false;
         Slider() { IsDraggedSideways = true; }
-        void OnPressed(Vec2 position) override { Value = position.X; }
+        void OnPressed(Vec2 position) override {
+            Value = position.X;
+            IsPressed = true;
+        }
         void OnDragged(Vec2 position) override { Value = position.X; }
+        void OnClicked() override {
+            EXPECT_TRUE(std::exchange(IsPressed, false)) << "OnClicked was called without OnPressed.";
+        }
     };
     const auto row = List->Content->Object()->Child(0);
     Destroy(row->Get<Button>());
@@ -485,6 +492,13 @@ TEST_F(ListTest, ASliderFollowsOnlyTapsAndFingersThatMoveSidewaysFirst) {
         EXPECT_EQ(slider->Value, 100) << "The slider follows a touch that was cancelled.";
         EXPECT_EQ(drag({{755, 450}}), 0);
         EXPECT_EQ(slider->Value, 5) << "A tap does not move the slider.";
+        // A finger is lifted just below the slider, while another one pulls the list down to it.
+        slider->IsPressed = false;
+        Input::Press({750, 405});
+        Play("1+2 |", frame);
+        Input::Release({750, 395});
+        Play("1>. 1- |", frame);
+        Wait(1, frame);
     }
 }
 
