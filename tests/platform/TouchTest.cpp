@@ -440,10 +440,12 @@ TEST_F(ListTest, IsNeverDrawnBeyondTheEndToWhichTheGameScrollsIt) {
     };
     const auto jumper = List->Object()->Add<Jumper>();
     jumper->Rows = List->Content;
-    for (const float target : {1e6f, 1e9f, std::numeric_limits<float>::infinity()}) {
+    using Limits = std::numeric_limits<float>;
+    for (const auto& [target, position] :
+         {std::pair(1e6f, 4500), {1e9f, 4500}, {Limits::infinity(), 4500}, {Limits::quiet_NaN(), 0}}) {
         jumper->Target = target;
         Frame::Run(0.1);
-        EXPECT_EQ(Scrolled(), 4500) << target;
+        EXPECT_EQ(Scrolled(), position) << target;
     }
 }
 
