@@ -139,6 +139,8 @@ std::string Price(std::string text) {  // 1,234,567
     for (std::size_t i = text.size(); i > 3;) text.insert(i -= 3, ",");
     return text;
 }
+std::string InBaht(const std::string& text) { return fmt::format("{} THB", std::atoi(text.c_str())); }
+std::string WithHash(const std::string& text) { return text.starts_with('#') ? text : '#' + text; }
 std::string CardNumber(std::string text) {  // 1234 5678, with a space after each fourth digit
     std::erase(text, ' ');
     for (std::size_t i = 4; i <= text.size(); i += 5) text.insert(i, " ");
@@ -163,6 +165,8 @@ TEST_F(TextInputTest, TheCaretStaysBetweenTheSameLettersIfAHandlerCorrectsTheTex
         {Price, "1,234,5|67", "\b", "123,4|67"},
         {Price, "1,|234", "\b", "1|,234"},  // otherwise, the backspace key would never reach the 1
         {Price, "|234", "1\b\b", "|234"},
+        {InBaht, "12 THB|", "\b\b\b", "12 |THB"},  // otherwise, it would never reach the 2
+        {WithHash, "#|", "\b\ba", "#a|"},
         {CardNumber, "1234| 5678 ", "90", "1234 90|56 78"},
         {CardNumber, "1234 |", "\b", "1234| "},
         {CardNumber, "1234 |", "\b5", "1234 5|"},

@@ -440,19 +440,28 @@ TEST_F(ListTest, IsNeverDrawnBeyondTheEndToWhichTheGameScrollsIt) {
     };
     const auto jumper = List->Object()->Add<Jumper>();
     jumper->Rows = List->Content;
-    for (const float target : {1e6f, 1e9f, std::numeric_limits<float>::infinity()}) {
+    using Limits = std::numeric_limits<float>;
+    for (const auto& [target, position] :
+         {std::pair(1e6f, 4500), {1e9f, 4500}, {Limits::infinity(), 4500}, {Limits::quiet_NaN(), 0}}) {
         jumper->Target = target;
         Frame::Run(0.1);
-        EXPECT_EQ(Scrolled(), 4500) << target;
+        EXPECT_EQ(Scrolled(), position) << target;
     }
 }
 
 TEST_F(ListTest, ASliderFollowsOnlyTapsAndFingersThatMoveSidewaysFirst) {
     struct Slider : Control {
         float Value = 0;
+        bool IsPressed = false;
         Slider() { IsDraggedSideways = true; }
-        void OnPressed(Vec2 position) override { Value = position.X; }
+        void OnPressed(Vec2 position) override {
+            Value = position.X;
+            IsPressed = true;
+        }
         void OnDragged(Vec2 position) override { Value = position.X; }
+        void OnClicked() override {
+            EXPECT_TRUE(std::exchange(IsPressed, false)) << "OnClicked was called without OnPressed.";
+        }
     };
     const auto row = List->Content->Object()->Child(0);
     Destroy(row->Get<Button>());
@@ -485,6 +494,13 @@ TEST_F(ListTest, ASliderFollowsOnlyTapsAndFingersThatMoveSidewaysFirst) {
         EXPECT_EQ(slider->Value, 100) << "The slider follows a touch that was cancelled.";
         EXPECT_EQ(drag({{755, 450}}), 0);
         EXPECT_EQ(slider->Value, 5) << "A tap does not move the slider.";
+        // A finger is lifted just below the slider, while another one pulls the list down to it.
+        slider->IsPressed = false;
+        Input::Press({750, 405});
+        Play("1+2 |", frame);
+        Input::Release({750, 395});
+        Play("1>. 1- |", frame);
+        Wait(1, frame);
     }
 }
 

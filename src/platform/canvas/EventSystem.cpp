@@ -189,7 +189,12 @@ void EventSystem::HandleMove(const Input::Touch& touch) {
     pressed->_isPressed = touch.IsDown && isOver;
     // A finger that may still scroll the list must not change a slider, unless it turns out to be a tap.
     const bool isTap = touch.WentUp && !touch.IsCancelled && isOver;
-    if (finger->List && pressed->IsDraggedSideways && !isTap) return;
+    if (finger->List && pressed->IsDraggedSideways && !isTap) {
+        // The end of the touch must not click the control either, even if another finger moves the list so
+        // that the control is under this finger again.
+        if (touch.WentUp) ReleaseControl(*finger);
+        return;
+    }
     if (!std::exchange(finger->HasCalledOnPressed, true))
         Scene::CallAndLogErrors("press", [&] { Press(*finger, touch.DownPosition); });
     // OnPressed may have done anything.

@@ -29,7 +29,8 @@ void ScrollView::NoticeJump() {
     // The new position may depend on rows that were added or removed in this frame.
     Scene::CallAndLogErrors("Arrange", [&] { Content->Arrange(); });
     if (!Content) return;
-    Content->Position.Y = std::clamp(Content->Position.Y, 0.0f, End());
+    // With std::clamp, a position that is not a number would leave the list empty.
+    Content->Position.Y = std::fmin(std::fmax(0.0f, Content->Position.Y), End());
     Move(0);
 }
 

@@ -272,9 +272,11 @@ void TextInput::OnTyped(const std::string& typed) {
     const std::u16string text = _text;
     const std::size_t caret = _caret;
     Scene::CallAndLogErrors("typing", [&] { Changed(Text()); });
-    // If the handler has put back a separator that the player has erased, the caret goes in front of it, so
-    // that the backspace key reaches the letters there.
-    const bool isPutBack = isErasing && _text == before && IsSeparator(before[caret]);
+    // If the handler has put back what the player has erased, such as a comma or a unit, the caret goes in
+    // front of it, so that the backspace key reaches the letters there. The caret stays behind it if there
+    // are none, or if the handler insists on a digit, as in a smallest number or a country code.
+    const auto isDigit = [](char16_t unit) { return unit >= '0' && unit <= '9'; };
+    const bool isPutBack = isErasing && _text == before && caret > 0 && !isDigit(before[caret]);
     const bool isCorrected = _text != text && !isPutBack;
     _caret = _selectionStart = isCorrected ? CaretAfterCorrection(text, caret, _text) : caret;
 }
