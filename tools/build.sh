@@ -24,11 +24,13 @@ quietly() {
 }
 
 # limit_jobs: makes cmake --build run fewer compilers at a time than usual if the available memory is too small for them.
-# A compiler needs up to 0.7 GB.
+# A compiler needs up to 0.7 GB, or 1.1 GB with sanitizers.
 limit_jobs() {
-    export CMAKE_BUILD_PARALLEL_LEVEL=${CMAKE_BUILD_PARALLEL_LEVEL:-$(awk '
+    local need=700000  # kB
+    [ -z "${SANITIZE:-}" ] || need=1100000
+    export CMAKE_BUILD_PARALLEL_LEVEL=${CMAKE_BUILD_PARALLEL_LEVEL:-$(awk -v need=$need '
         /default=.* on this system/ { sub(/.*default=/, ""); jobs = $1 }
-        /^MemAvailable:/ && $2 < jobs * 700000 { jobs = $2 < 700000 ? 1 : int($2 / 700000) }
+        /^MemAvailable:/ && $2 < jobs * need { jobs = $2 < need ? 1 : int($2 / need) }
         END { print jobs }' <(ninja --help 2>&1) /proc/meminfo 2>/dev/null || true)}
 }
 

@@ -61,6 +61,7 @@ void DeadReckoning::Add(const GopCarStatus& state) {
     } else {
         _sentAt = now;
         _shown = sent;
+        _speed = {};
     }
     _hasState = true;
     _sent = sent;
@@ -79,14 +80,23 @@ void DeadReckoning::Update() {
     const float seconds = Time::UnscaledDelta();
     const Pose before = Expected(Time::Unscaled() - seconds);
     const Pose now = Expected(Time::Unscaled());
-    // Each new state changes the expected pose a little. Let the difference fade within half a second. If the
-    // car is far away, for example because the player was in another app, it would fly through houses. Then
-    // put it at its place immediately.
+    const Vec3 speed = _change ? _change->Position : Vec3();
+    // If the car is far away, for example because the player was in another app, it would fly through houses.
+    // Then put it at its place immediately.
     constexpr float farthest = 30;  // metres
-    const bool isFar = Length(_shown.Position - before.Position) >= farthest;
-    const float rest = isFar ? 0 : std::exp(-8 * seconds);
-    _shown = {now.Position + (_shown.Position - before.Position) * rest,
+    if (Length(_shown.Position - before.Position) >= farthest) {
+        _shown = before;
+        _speed = speed;
+    }
+    // Each new state changes the expected pose and speed a little. Let the difference fade within half a
+    // second. The position moves like a damped spring, because a sudden change of speed would be visible.
+    constexpr float rate = 8;  // per second
+    const float rest = std::exp(-rate * seconds);
+    const Vec3 offset = _shown.Position - before.Position;
+    const Vec3 pull = _speed - speed + offset * (2 * rate);
+    _shown = {now.Position + (offset + pull * seconds) * (rest * rest),
               now.Direction + (_shown.Direction - before.Direction) * rest};
+    _speed = speed + (_speed - speed - pull * (2 * rate * seconds)) * (rest * rest);
 }
 
 }  // namespace Velmora::Main

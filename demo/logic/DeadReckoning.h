@@ -44,6 +44,7 @@ class DeadReckoning {
     float _gap = 0;
     std::optional<Pose> _change;
     Pose _shown;
+    Platform::Vec3 _speed;  // the change of _shown.Position per second
 };
 
 }  // namespace Velmora::Main

@@ -108,7 +108,8 @@ TEST(DeadReckoning, IsAtTheTruePositionWhenThePlayerReturnsFromAnotherApp) {
 }
 
 // The sender has 30 frames per second, but every three seconds, a frame takes 100 ms longer. Its state is
-// sent at the end of this time, with the position from the beginning. The next frame sends another state.
+// sent at the end of this time, with the position from the beginning. The next frame sends another state,
+// which arrives together with the late one every other time.
 TEST(DeadReckoning, MovesACarEvenlyWhosePhoneStutters) {
     Driver driver;
     const float step = driver.Speed / 30;  // metres in each frame
@@ -118,19 +119,20 @@ TEST(DeadReckoning, MovesACarEvenlyWhosePhoneStutters) {
         driver.Time += frame % 3 == 0 ? 34 : 33;
         driver.Position.X += step;
         const int sinceStutter = frame % 90;
-        if (sinceStutter == 4) {
-            driver.Time -= 33;
-            driver.Position.X -= 4 * step;
+        const int delay = frame / 90 % 2;  // of the late state, in frames
+        if (sinceStutter == 3 + delay) {
+            driver.Time -= 33 * delay;
+            driver.Position.X -= step * static_cast<float>(sinceStutter);
             driver.SendState();
-            driver.Time += 33;
-            driver.Position.X += 4 * step;
+            driver.Time += 33 * delay;
+            driver.Position.X += step * static_cast<float>(sinceStutter);
         }
         if (sinceStutter == 4 || (sinceStutter > 4 && sinceStutter % 3 == 0)) driver.SendState();
         const float last = driver.Car.Position().X;
         driver.Car.Update();
         if (frame >= 30) worst = std::max(worst, std::abs(driver.Car.Position().X - last - step));
     }
-    EXPECT_LT(worst, 0.1f) << "metres that the car moves too far in a frame, or not far enough";
+    EXPECT_LT(worst, 0.3f) << "metres that the car moves too far in a frame, or not far enough";
 }
 
 TEST(DeadReckoning, StopsACarWhosePlayerLeavesTheApp) {
