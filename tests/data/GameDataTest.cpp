@@ -275,6 +275,7 @@ TEST_F(GameDataTest, DropsTemporaryTexturesThatNobodyNeedsAnyMore) {
         for (int i = 0; i < 200; ++i)
             Files::Replace(GameData::Path(pathOf(i)), Platform::EncodePng({1, 1, {{}}}));
         const auto held = GameData::TemporaryPng(pathOf(0));
+        GameData::TemporaryPng(pathOf(1));
         const std::uint64_t permanent = GameData::Png(pathOf(1)).Id();
         const std::uint64_t dropped = GameData::TemporaryPng(pathOf(2)).Id();
         for (int i = 1; i < 200; ++i) EXPECT_TRUE(GameData::TemporaryPng(pathOf(i)));

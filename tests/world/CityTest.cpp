@@ -31,6 +31,8 @@ using namespace Platform;
 using Testing::InFreshProcess;
 using Testing::StreamWriter;
 
+using Names = std::vector<std::string>;
+
 struct Surface {
     std::string_view Texture, LightMap;
     bool IsCutOut = false;
@@ -180,6 +182,57 @@ TEST_F(CityTest, LoadsAndRemovesTilesAsTheTargetMoves) {
     EXPECT_EQ(_city->Held(), "0/0");
     EXPECT_EQ(Thing::Count<Mesh>(), 0);
     Destroy(car);
+}
+
+// Otherwise, the new tiles would disappear, and be loaded a second time.
+TEST_F(CityTest, KeepsTheTilesOfANewPlaceUntilTheCarArrivesThere) {
+    for (const int x : {1000, 1010, 1020})
+        Write("field/kr/" + KqfTile::Name("kr", x, 1000) + ".kqf", Kqf(x, 1000, {{"road", ""}}));
+    // Drives where it has ground. Its model moves after the city was updated.
+    struct Car : Component {
+        std::string Ground;  // the only tile
+        float X = 100;
+        void Update() override {
+            const auto [column, row] = KqfTile::TileOf(X, 10);
+            if (Ground == KqfTile::Name("kr", column, row))
+                Object()->SetPosition(GameData::ToEngine(++X, 10, 0));
+            else
+                Object()->SetPosition(Object()->Position() + Vec3{0.1f, 0, 0});  // comes to a halt
+        }
+    };
+    const auto car = SceneObject::Create("car")->Add<Car>();
+    car->Object()->SetPosition(GameData::ToEngine(20 * 512 + 100, 10, 0));
+    _city->Target = car->Object();
+    Names events;
+    _city->TileReady.Add([&](const Ref<SceneObject>& root) {
+        car->Ground = root->Name;
+        events.push_back("+" + root->Name.substr(3));
+    });
+    _city->TileRemoved.Add([&](const std::string& name) {
+        car->Ground.clear();
+        events.push_back("-" + name.substr(3));
+    });
+    const auto runFrames = [&events] {
+        for (int i = 0; i < 20; ++i) RunFrameAndWorkers();
+        return std::exchange(events, {});
+    };
+    _city->SwitchArea("kr", GameData::ToEngine(car->X, 10, 0));
+    EXPECT_EQ(runFrames(), Names{"+1000_1000"});
+    car->X = 10 * 512 + 100;
+    _city->SwitchArea("kr", GameData::ToEngine(car->X, 10, 0));
+    EXPECT_EQ(runFrames(), (Names{"-1000_1000", "+1010_1000"}));
+    // The new place needs many frames.
+    _city->BuildBudgetMs = 0;
+    car->X = 20 * 512 + 100;
+    _city->LoadAround(GameData::ToEngine(car->X, 10, 0), false);
+    EXPECT_EQ(runFrames(), Names{"-1010_1000"});
+    _city->BuildBudgetMs = 60'000;
+    EXPECT_EQ(runFrames(), Names{"+1020_1000"});
+
+    // If the car does not follow, it gets its ground back.
+    _city->SwitchArea("kr", GameData::ToEngine(100, 10, 0));
+    EXPECT_EQ(runFrames(), (Names{"-1020_1000", "+1000_1000", "-1000_1000", "+1020_1000"}));
+    Destroy(car->Object());
 }
 
 TEST_F(CityTest, BuildsTheTilesAheadFirst) {

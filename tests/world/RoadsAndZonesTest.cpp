@@ -308,6 +308,11 @@ TEST(LevelZones, KeepsLowLevelsInTheirZoneAndDimsTheRestOfTheMap) {
     LevelZones::MaskInto(first, "th", 20, map, 0, 0, 100);
     EXPECT_EQ(first->Shown.Texture, Asset<Texture>(map));
     EXPECT_EQ(LevelZones::Mask("th", 20, map, 0, 0, 100), map);
+    // A game may paint a new map each time the player opens it.
+    const int textures = Thing::Count<Texture2D>();
+    for (int i = 0; i < 10; ++i) LevelZones::Mask("kr", 20, Make<Texture2D>(4, 4), 0, 0, 100);
+    EXPECT_LT(Thing::Count<Texture2D>(), textures + 10);  // each map has a dimmed copy
+    EXPECT_EQ(LevelZones::Mask("kr", 20, map, 0, 0, 100), dimmed);
 }
 
 // The bright part of the full map is where the player may be.

@@ -32,12 +32,14 @@ void CityStreamer::Update() {
     if (std::isfinite(position.X + position.Z)) {
         const Vec3 step = position - _lastTarget;
         const float squaredLength = Dot(step, step);
-        // The heading ignores steps of less than 0.1 m, whose direction is unclear, and of more than 50 m,
-        // with which the target was moved to another place.
-        if (squaredLength > 0.01f && squaredLength < 2500)
+        const bool hasJumped = squaredLength >= 2500;  // 50 m: the target was moved to another place
+        // The heading ignores jumps, and steps of less than 0.1 m, whose direction is unclear.
+        if (squaredLength > 0.01f && !hasJumped)
             _heading = _heading + (Unit({step.X, step.Z}) - _heading) * 0.1f;
         _lastTarget = position;
-        LoadAround(position, false);
+        const bool isWaiting = _isWaitingForTarget && !hasJumped;
+        _isWaitingForTarget = isWaiting && Loading();
+        if (!isWaiting) ChooseTiles(position, false);
     }
     BuildForOneFrame();
     _materials.FinishTextures(TexBudgetMs);
@@ -59,6 +61,12 @@ void CityStreamer::SwitchArea(const std::string& area, const Vec3& position) {
 }
 
 void CityStreamer::LoadAround(const Vec3& position, bool now) {
+    _isWaitingForTarget = true;
+    if (Target) _lastTarget = Target->Position();  // Update measures from here whether it jumps
+    ChooseTiles(position, now);
+}
+
+void CityStreamer::ChooseTiles(const Vec3& position, bool now) {
     const Vec3 game = GameData::ToGame(position);
     const TileKey centre = KqfTile::TileOf(game.X, game.Y);
     if (centre == _centre && !now) return;

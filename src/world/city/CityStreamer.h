@@ -31,6 +31,9 @@ class CityStreamer final : public Platform::Component {
 
     std::string Area = "kr";
     int Radius = 1;  // number of tiles on each side of the target's tile: 1 means 3 x 3 tiles
+    // The tiles follow this object. After SwitchArea or LoadAround, they wait for it at the new place,
+    // because a car may need the ground there before it can arrive. When Loading has become false, they wait
+    // for one more Update, and then return to the object if it is still somewhere else.
     Platform::Ref<Platform::SceneObject> Target;
     // Time in milliseconds that each frame may spend on building tiles, and on textures that have been
     // loaded.
@@ -57,7 +60,7 @@ class CityStreamer final : public Platform::Component {
     void SwitchArea(const std::string& area, const Platform::Vec3& position);
     // Removes the tiles that are too far from a position in engine space, and starts to load those that are
     // missing around it. If `now` is true, it also builds them, like SwitchArea. Otherwise it does nothing
-    // while the position stays in the same tile. Update calls it for the target.
+    // while the position stays in the same tile.
     void LoadAround(const Platform::Vec3& position, bool now);
 
     // Whether tiles are missing, or textures that they need. Textures that the disk could not read do not
@@ -75,6 +78,8 @@ class CityStreamer final : public Platform::Component {
   private:
     static constexpr TileKey nowhere{INT_MIN, 0};
 
+    // Does the work of LoadAround, which Update also needs for the target.
+    void ChooseTiles(const Platform::Vec3& position, bool now);
     bool IsWanted(const TileKey& key) const;  // whether a tile is near enough to the target
     // Returns a number by which the tiles are sorted before they are built. It is the distance from the
     // target, in tiles, and a little less for tiles that are ahead of the target.
@@ -94,6 +99,8 @@ class CityStreamer final : public Platform::Component {
     TileKey _centre = nowhere;
     Platform::Vec2 _heading;  // smoothed direction in which the target moves: engine x and z
     Platform::Vec3 _lastTarget;
+    // Whether the tiles are already at a new place, but the target may still be at the old one.
+    bool _isWaitingForTarget = false;
 };
 
 }  // namespace Velmora::World

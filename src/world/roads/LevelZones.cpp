@@ -7,6 +7,7 @@
 
 #include "base/Forever.h"
 #include "base/Futures.h"
+#include "base/LastUses.h"
 #include "base/ReadOnce.h"
 #include "base/Scan.h"
 #include "base/WorkerPool.h"
@@ -138,12 +139,25 @@ struct Job {
     std::vector<Ref<Image>> Images;  // hidden images that will show the result
 };
 std::map<Dimming::Key, TextureAsset> results;
+LastUses<Dimming::Key> usesOfResults;
 std::vector<Job> runningJobs;
 
 // Returns the finished texture, or null.
 TextureAsset ResultOf(const Dimming& dimming) {
     const auto result = results.find(dimming.GetKey());
-    return result == results.end() ? nullptr : result->second;
+    if (result == results.end()) return nullptr;
+    usesOfResults.Add(result->first);
+    return result->second;
+}
+
+// Keeps a finished texture for later calls, and drops old ones that nobody shows any more.
+void Keep(const Dimming& dimming, const TextureAsset& texture) {
+    constexpr std::size_t mostUnused = 2;
+    results[dimming.GetKey()] = texture;
+    usesOfResults.Add(dimming.GetKey());
+    usesOfResults.DropUnused(
+        mostUnused, [](const Dimming::Key& key) { return results.at(key).HasOneOwner(); },
+        [](const Dimming::Key& key) { results.erase(key); });
 }
 
 }  // namespace
@@ -198,7 +212,9 @@ TextureAsset LevelZones::Mask(const std::string& area, int level, const TextureA
     if (!zone) return map;
     const Dimming dimming{map, zone, {x0, y0, span}};
     if (const auto result = ResultOf(dimming)) return result;
-    return results[dimming.GetKey()] = dimming.Finish(dimming.MakeWork()());
+    const TextureAsset result = dimming.Finish(dimming.MakeWork()());
+    Keep(dimming, result);
+    return result;
 }
 
 void LevelZones::MaskInto(const Ref<Image>& image, const std::string& area, int level,
@@ -236,7 +252,7 @@ void LevelZones::Pump() {
     } catch (const std::exception&) {
         // Show the map without dimming it.
     }
-    results[job.Task.GetKey()] = result;
+    Keep(job.Task, result);
     for (const auto& image : job.Images) {
         if (!image || image->Shown.Texture != source) continue;
         image->Shown.Texture = result;

@@ -41,7 +41,8 @@ class LevelZones {
     // Returns a copy of the full map on which everything outside of the shown zone is darker. `map` shows the
     // square of game space from (x0, y0) to (x0 + span, y0 + span). Returns `map` itself if there is nothing
     // to darken, or if its pixels are not in main memory. The first result for a map and a zone is kept, even
-    // if a later call gives another square.
+    // if a later call gives another square. Of the results that nobody shows any more, only the last few are
+    // kept, together with their maps.
     static Platform::Asset<Platform::Texture2D> Mask(const std::string& area, int level,
                                                      const Platform::Asset<Platform::Texture2D>& map,
                                                      float x0, float y0, float span);
