@@ -31,10 +31,10 @@ class CityStreamer final : public Platform::Component {
 
     std::string Area = "kr";
     int Radius = 1;  // number of tiles on each side of the target's tile: 1 means 3 x 3 tiles
-    // The tiles follow this object. After SwitchArea or LoadAround, they stay at the new place until the
-    // object leaves the tile in which it was, because a car may need the ground there before it can arrive.
-    // If it is still in that tile when Loading has become false, they wait for one more Update, and then
-    // return to it.
+    // The tiles follow this object. After SwitchArea or LoadAround, it may still be at its old place, because
+    // a car can need the ground of the new place before it arrives there. So the tiles stay at the new place
+    // until the object leaves its old tile. If it has not done that when Loading becomes false, the tiles
+    // wait for one more Update, and then return to the object.
     Platform::Ref<Platform::SceneObject> Target;
     // Time in milliseconds that each frame may spend on building tiles, and on textures that have been
     // loaded.
