@@ -133,6 +133,21 @@ TEST_F(CarBuildTest, KeepsThePlainColourIfThePaintCannotBeComposed) {
     EXPECT_EQ(paint->Width(), 1);
 }
 
+TEST_F(CarBuildTest, KeepsThePlainColourUntilTheDiskCanReadTheMask) {
+    PutModel("late");
+    Demo::DiskFaults::FailAllButChanges(GameData::Path("cars/late/late_base.png"), 60'000);
+    const auto preparation = CarBuilder::Prepare("late", 0, {}, 0);
+    EXPECT_TRUE(Testing::RunUntil([&] { return preparation->Done(); }, 0.01));
+    Demo::DiskFaults::FailAllButChanges(GameData::Root(), 500);
+    const auto car = CarBuilder::Build("late", red, white, 0);
+    const auto paint = RendererOf(car.Root->Child("body"))->Materials[0]->MainTexture();
+    EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }, 0.01));
+    Demo::DiskFaults::FailAllButChanges("", 0);
+    constexpr Colour32 stripe{255, 255, 255, 178};
+    EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
+    Destroy(car.Root);
+}
+
 TEST_F(CarBuildTest, PaintsACarLaterIfTheDiskCouldNotReadItsMask) {
     CarFlags::Current().SyncAtlas = true;
     PutModel("unread");

@@ -191,7 +191,7 @@ TEST_F(CityTest, KeepsTheTilesOfANewPlaceUntilTheCarArrivesThere) {
     // Drives where it has ground. Its model moves after the city was updated.
     struct Car : Component {
         std::string Ground;  // the only tile
-        float X = 100;
+        float X = 10 * 512 + 100;
         void Update() override {
             const auto [column, row] = KqfTile::TileOf(X, 10);
             if (Ground == KqfTile::Name("kr", column, row))
@@ -200,9 +200,7 @@ TEST_F(CityTest, KeepsTheTilesOfANewPlaceUntilTheCarArrivesThere) {
                 Object()->SetPosition(Object()->Position() + Vec3{0.1f, 0, 0});  // comes to a halt
         }
     };
-    const auto car = SceneObject::Create("car")->Add<Car>();
-    car->Object()->SetPosition(GameData::ToEngine(20 * 512 + 100, 10, 0));
-    _city->Target = car->Object();
+    const auto car = SceneObject::Create("car")->Add<Car>();  // its object is still at the origin
     Names events;
     _city->TileReady.Add([&](const Ref<SceneObject>& root) {
         car->Ground = root->Name;
@@ -217,15 +215,16 @@ TEST_F(CityTest, KeepsTheTilesOfANewPlaceUntilTheCarArrivesThere) {
         return std::exchange(events, {});
     };
     _city->SwitchArea("kr", GameData::ToEngine(car->X, 10, 0));
-    EXPECT_EQ(runFrames(), Names{"+1000_1000"});
-    car->X = 10 * 512 + 100;
+    _city->Target = car->Object();
+    EXPECT_EQ(runFrames(), Names{"+1010_1000"});
+    car->X = 100;
     _city->SwitchArea("kr", GameData::ToEngine(car->X, 10, 0));
-    EXPECT_EQ(runFrames(), (Names{"-1000_1000", "+1010_1000"}));
+    EXPECT_EQ(runFrames(), (Names{"-1010_1000", "+1000_1000"}));
     // The new place needs many frames.
     _city->BuildBudgetMs = 0;
     car->X = 20 * 512 + 100;
     _city->LoadAround(GameData::ToEngine(car->X, 10, 0), false);
-    EXPECT_EQ(runFrames(), Names{"-1010_1000"});
+    EXPECT_EQ(runFrames(), Names{"-1000_1000"});
     _city->BuildBudgetMs = 60'000;
     EXPECT_EQ(runFrames(), Names{"+1020_1000"});
 
@@ -233,6 +232,23 @@ TEST_F(CityTest, KeepsTheTilesOfANewPlaceUntilTheCarArrivesThere) {
     _city->SwitchArea("kr", GameData::ToEngine(100, 10, 0));
     EXPECT_EQ(runFrames(), (Names{"-1020_1000", "+1000_1000", "-1000_1000", "+1020_1000"}));
     Destroy(car->Object());
+}
+
+TEST_F(CityTest, FollowsACarThatDrivesOnWhileTheTexturesOfANewPlaceAreLoaded) {
+    Write("field/kr/kr_1000_1000.kqf", Kqf(1000, 1000, {{"road", ""}}));
+    Write("field/kr/kr_1002_1000.kqf", Kqf(1002, 1000, {{"road", ""}}));
+    const auto car = SceneObject::Create("car");
+    car->SetPosition(GameData::ToEngine(500, 10, 0));
+    _city->Target = car;
+    _city->SwitchArea("kr", car->Position());
+    _city->TexBudgetMs = 0;
+    for (int i = 0; i < 20; ++i) {
+        RunFrameAndWorkers();
+        car->SetPosition(car->Position() + Vec3{2, 0, 0});
+    }
+    EXPECT_TRUE(_city->Loading());
+    EXPECT_TRUE(Tile("kr_1002_1000"));
+    Destroy(car);
 }
 
 TEST_F(CityTest, BuildsTheTilesAheadFirst) {
@@ -249,6 +265,7 @@ TEST_F(CityTest, BuildsTheTilesAheadFirst) {
     for (int i = 0; i < 47; ++i) {
         x += i < 39 ? 10.0f : -60.0f;
         car->SetPosition(GameData::ToEngine(x, x / 10, 0));
+        _city->LoadAround(car->Position(), false);  // a game may also choose the tiles itself
         RunFrameAndWorkers();
     }
     EXPECT_TRUE(ready.empty());

@@ -2,6 +2,9 @@
 // finished.
 #include <fmt/format.h>
 
+#include <stop_token>
+
+#include "base/Files.h"
 #include "base/Forever.h"
 #include "base/Futures.h"
 #include "base/Log.h"
@@ -34,6 +37,12 @@ class AtlasPump final : public Component {
         const Perf::Sample sample(id, "CarBuilder.AtlasPump", Profiler::UpdateSuffix);
         CarBuilder::FinishAtlases();
     }
+    void OnDestroyed() override { _stop.request_stop(); }
+    // For workers that wait for a silent disk.
+    std::stop_token StopToken() const { return _stop.get_token(); }
+
+  private:
+    std::stop_source _stop;
 };
 
 // Copies the pixels into the texture. Returns how many milliseconds that took.
@@ -75,7 +84,12 @@ void CarBuilder::ComposeLater(const std::string& car, const Ref<Texture2D>& atla
         object->SurviveLoads();
         pump = object->Add<AtlasPump>();
     }
-    Jobs().push_back({WorkerPool::Shared().Run(std::move(work)), atlas, car, Perf::T()});
+    auto compose = [work = std::move(work), stop = pump->StopToken()] {
+        // Wait for the disk if it is silent, because an atlas is only composed once.
+        const Files::Patience patience(GameData::Root(), stop);
+        return work();
+    };
+    Jobs().push_back({WorkerPool::Shared().Run(std::move(compose)), atlas, car, Perf::T()});
 }
 
 void CarBuilder::FinishAtlases() {

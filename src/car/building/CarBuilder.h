@@ -177,8 +177,8 @@ class CarBuilder {
     // Returns whether atlases are composed on worker threads, while the cars already show a plain colour.
     // This is so unless there is the start word "-synccar".
     static bool AsyncAtlas();
-    // Calls work() on a worker thread. When it has finished, its pixels replace those of the texture `atlas`.
-    // The log names `car`.
+    // Calls work() on a worker thread, where it waits for files that a silent disk cannot read. When it has
+    // finished, its pixels replace those of the texture `atlas`. The log names `car`.
     static void ComposeLater(const std::string& car, const Platform::Ref<Platform::Texture2D>& atlas,
                              std::function<Pixels()> work);
     // Shows the atlases that are finished. This happens automatically in each frame.

@@ -16,8 +16,8 @@
 //     client.SendCarStatus(x, y, z, yaw, speed);
 //
 // The futures do not throw if a server refuses something or does not reply. The comment of each function says
-// what it returns then. A future can be ready before Poll has delivered the messages that the server sent
-// before its reply. So call Poll again before you show, for example, the members of a party.
+// what it returns then. A future can be ready before Poll has delivered the notices that the server sent
+// before its reply. If they change what you show next, such as the members of a party, call Poll first.
 //
 // Any thread may call any function at any time, with two exceptions. Only one of LoginAsync,
 // CreateCharacterAsync, SelectAsync and EnterFieldAsync may run at a time, so wait for its future before you
@@ -44,9 +44,9 @@ struct ClientCore;
 struct PrSelectCharacter;
 
 // Poll delivers this message when a connection has closed, unless the client already had a newer connection
-// to the same server. The game can continue without an agent server, but not without the game server. If the
-// old connection had already closed when the player logged in again, Poll may deliver its message only after
-// the new login. So check GameClient::Connected() before you end the game.
+// to the same server. The game can continue without an agent server, but not without the game server. After a
+// new login, Poll may still deliver this message for a connection that had closed before. So end the game
+// only if GameClient::Connected() is false, too.
 struct Disconnected : Core::Packets::LocalPacket<Disconnected> {
     PACKET_NAME(Disconnected)
 

@@ -70,11 +70,10 @@ class CarPhysics {
     float Brake();
     // If the brake stays pressed, a standing car soon drives backwards. To hold a car at the start of a race,
     // set all inputs to 0. It then only creeps downhill, by 3 cm per second on a slope of 20 %.
-    // SimCar::DriveCut does not hold it: on a slope, the car rolls back while a pedal is pressed.
     void SetBrake(float brake);
 
-    // The result also depends on the order in which the tiles of a FieldGrid were activated. So the same
-    // inputs can lead to another drive: a ghost has to repeat recorded poses, not inputs.
+    // The result also depends on the order in which the tiles of a FieldGrid were activated, so the same
+    // inputs can lead to another drive. For a ghost, record the car's poses in game space, not the inputs.
     void Tick();
     std::uint64_t TickCount() const { return _tickCount; }  // the number of ticks so far
 
@@ -104,12 +103,12 @@ class CarPhysics {
     // CarParameters.cpp
     //
     // Sets up the car from a spec. The wheels keep their positions, radii and half widths if none are given.
-    // Call it before the first tick: a car without mass gets invalid positions and never recovers. Throws if
-    // a value is impossible, such as a mass of 0.
+    // Call it at least once before the first tick: a car without mass gets invalid positions and never
+    // recovers. Throws if a value is impossible, such as a mass of 0.
     //
-    // When a boost ends, CarMoves restores the boost parameters from before it. So if Apply or SetParams
-    // changes the car during a boost, create a new CarMoves afterwards. Call DriftEnd on the old one first,
-    // because the new one could not end its drift.
+    // Do not call Apply or SetParams while CarMoves::Boosting() is true. The end of the boost would give the
+    // new car the boost parameters of the old one. If the game cannot wait, it needs a new CarMoves after the
+    // change. Call DriftEnd on the old one before, because the new one could not end its drift.
     void Apply(const CarSpec& spec, const std::optional<WheelPoints>& mounts = {},
                const std::optional<WheelSizes>& radius = {}, const std::optional<WheelSizes>& half = {});
     // Changes the parameters while the car drives, except for its mass. Values that only Apply calculates
@@ -144,8 +143,8 @@ class CarPhysics {
     // on `position`.
     //
     // The body stops the car like a wall, and hardly pushes it, however fast the body is. If its
-    // SimBody::Kind is set to 5, it pushes like a car of its mass, but a car that keeps driving against it
-    // slowly sinks into it.
+    // SimBody::Kind is set to SimBody::PushingTraffic, it pushes like a car of its mass, but a car that keeps
+    // driving against it slowly sinks into it.
     Address AddAiBody(float mass, std::span<const float> vertices, std::span<const std::uint16_t> triangles,
                       std::span<const float, 3> position, std::span<const float, 9> rotation,
                       std::span<const float, 3> velocity, bool lift);

@@ -13,7 +13,7 @@ class Control : public Component {
     Ref<Graphic> Target;   // the graphic that shows the state of the control by its tint
     bool IsUsable = true;  // an unusable control does not react, and shows Tints.Disabled
     // Set this for a slider in a scroll view. A finger that first moves sideways then stays on the control,
-    // as if there were no scroll view. OnPressed and OnDragged wait until the finger has done so, or was
+    // as if there were no scroll view. The control learns of a touch only when the finger has done so, or is
     // lifted as a tap, so that scrolling does not change the slider.
     bool IsDraggedSideways = false;
 
@@ -37,15 +37,15 @@ class Control : public Component {
   protected:
     // ---- Callbacks. Positions are in units, relative to the pivot of the control's rectangle.
 
-    // Only one finger can press a control at a time. If it has left the control, another one can take over.
-    // If one finger is lifted and another one goes down in the same frame, OnPressed for the second one comes
-    // before OnClicked for the first one. In a scroll view, a press can turn into scrolling, and then ends
-    // without a click.
-    virtual void OnPressed(Vec2) {}  // a finger or the mouse went down at this position, over the control
-    // The position of the finger that has pressed the control, in every frame until it is lifted, even after
-    // it has left the control.
+    // A finger or the mouse went down at this position, over the control. Only one finger can press a control
+    // at a time. If it has left the control, another one can take over.
+    virtual void OnPressed(Vec2) {}
+    // Where this finger is now. Called after OnPressed in every frame, also in the one in which the finger is
+    // lifted, and even if it has left the control. In a scroll view, these calls end if the finger scrolls.
     virtual void OnDragged(Vec2) {}
-    virtual void OnClicked() {}  // the control was pressed, and the finger was lifted over it
+    // The finger was lifted over the control. If another finger presses the control in the same frame, its
+    // OnPressed comes first.
+    virtual void OnClicked() {}
     // The player has typed while the control was selected: a letter, a mark or an emoji, "\n" with the return
     // key, or one "\b" for each report of the backspace key.
     virtual void OnTyped(const std::string&) {}

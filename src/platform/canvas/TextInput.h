@@ -20,8 +20,9 @@ class TextInput : public Control {
     Colour CaretTint = Colour::Black();
     Colour SelectionTint{0.6f, 0.8f, 1, 0.5f};
     // Raised when the player changes the text, but not by SetText. The label shows the new text only after
-    // the last letter of the frame. A handler may correct the text with SetText. The caret then stays between
-    // the same letters or, if the handler has changed those behind it, after as many letters as before.
+    // the last letter of the frame. A handler may correct the text with SetText, for example to add commas to
+    // a number. The caret then stays in front of the same letters or, if these have changed as well, behind
+    // as many letters as before.
     Event<const std::string&> Changed;
     // Raised when the player stops typing: with the return key, by clicking something else, or because the
     // input was turned off or has become unusable. It is not raised if the input is destroyed. A chat that

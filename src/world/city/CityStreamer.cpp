@@ -19,6 +19,12 @@ static Vec2 Unit(const Vec2& v) {
     return length > 0.00001f ? v * (1 / length) : Vec2{};
 }
 
+// Returns the tile that contains a position in engine space.
+static TileKey TileAt(const Vec3& position) {
+    const Vec3 game = GameData::ToGame(position);
+    return KqfTile::TileOf(game.X, game.Y);
+}
+
 std::string CityStreamer::Held() const {
     return fmt::format("{}/{}", _materials.MaterialCount(), _materials.TextureCount());
 }
@@ -32,14 +38,14 @@ void CityStreamer::Update() {
     if (std::isfinite(position.X + position.Z)) {
         const Vec3 step = position - _lastTarget;
         const float squaredLength = Dot(step, step);
-        const bool hasJumped = squaredLength >= 2500;  // 50 m: the target was moved to another place
-        // The heading ignores jumps, and steps of less than 0.1 m, whose direction is unclear.
-        if (squaredLength > 0.01f && !hasJumped)
+        // The heading ignores steps of less than 0.1 m, whose direction is unclear, and of more than 50 m,
+        // with which the target was moved to another place.
+        if (squaredLength > 0.01f && squaredLength < 2500)
             _heading = _heading + (Unit({step.X, step.Z}) - _heading) * 0.1f;
         _lastTarget = position;
-        const bool isWaiting = _isWaitingForTarget && !hasJumped;
-        _isWaitingForTarget = isWaiting && Loading();
-        if (!isWaiting) ChooseTiles(position, false);
+        const bool isAtOldPlace = TileAt(position) == _oldPlace;
+        if (!isAtOldPlace || !Loading()) _oldPlace = nowhere;
+        if (!isAtOldPlace) ChooseTiles(position, false);
     }
     BuildForOneFrame();
     _materials.FinishTextures(TexBudgetMs);
@@ -61,14 +67,12 @@ void CityStreamer::SwitchArea(const std::string& area, const Vec3& position) {
 }
 
 void CityStreamer::LoadAround(const Vec3& position, bool now) {
-    _isWaitingForTarget = true;
-    if (Target) _lastTarget = Target->Position();  // Update measures from here whether it jumps
+    _oldPlace = TileAt(Target ? Target->Position() : Vec3());  // new objects are at the origin at first
     ChooseTiles(position, now);
 }
 
 void CityStreamer::ChooseTiles(const Vec3& position, bool now) {
-    const Vec3 game = GameData::ToGame(position);
-    const TileKey centre = KqfTile::TileOf(game.X, game.Y);
+    const TileKey centre = TileAt(position);
     if (centre == _centre && !now) return;
     _centre = centre;
     const int areaSwitches = _areaSwitches;

@@ -31,9 +31,10 @@ class CityStreamer final : public Platform::Component {
 
     std::string Area = "kr";
     int Radius = 1;  // number of tiles on each side of the target's tile: 1 means 3 x 3 tiles
-    // The tiles follow this object. After SwitchArea or LoadAround, they wait for it at the new place,
-    // because a car may need the ground there before it can arrive. When Loading has become false, they wait
-    // for one more Update, and then return to the object if it is still somewhere else.
+    // The tiles follow this object. After SwitchArea or LoadAround, it may still be at its old place, because
+    // a car can need the ground of the new place before it arrives there. So the tiles stay at the new place
+    // until the object leaves its old tile. If it has not done that when Loading becomes false, the tiles
+    // wait for one more Update, and then return to the object.
     Platform::Ref<Platform::SceneObject> Target;
     // Time in milliseconds that each frame may spend on building tiles, and on textures that have been
     // loaded.
@@ -99,8 +100,8 @@ class CityStreamer final : public Platform::Component {
     TileKey _centre = nowhere;
     Platform::Vec2 _heading;  // smoothed direction in which the target moves: engine x and z
     Platform::Vec3 _lastTarget;
-    // Whether the tiles are already at a new place, but the target may still be at the old one.
-    bool _isWaitingForTarget = false;
+    // The tile in which the target was when a game chose other tiles, until it leaves that tile.
+    TileKey _oldPlace = nowhere;
 };
 
 }  // namespace Velmora::World

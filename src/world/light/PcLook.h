@@ -20,8 +20,8 @@ struct PcLook {
     // after a change.
     static inline std::pair<float, float> FogRange{FogStart, FogEnd};
 
-    // Sets the light, fog and sky material of a new scene. Creates and returns its sun, but does not destroy
-    // the object of the old one, so the caller has to do that.
+    // Sets the light, fog and sky material of the scene. Creates and returns its sun. If the scene already
+    // has one from an earlier call, destroy the object of the old sun.
     static Platform::Ref<Platform::Sun> Apply();
     // Prepares the main camera of a new scene: background colour, bloom, view distance and sky.
     static void Camera(const Platform::Ref<Platform::Camera>& camera);

@@ -9,13 +9,12 @@ namespace Velmora::Exact::X86 {
 struct SimWorld;
 
 struct SimBody {
-    // The PC program also has a kind 5: its owner moves it as traffic, but its contacts are handled as those
-    // of dynamic bodies.
     enum BodyKind : i32 {
         Resting = 1,
         Dynamic = 2,
-        Traffic = 3,  // moved by its owner; other bodies collide with it as with terrain
-        Sensor = 4    // only reports its contacts: neither body is pushed
+        Traffic = 3,        // moved by its owner; other bodies collide with it as with terrain
+        Sensor = 4,         // only reports its contacts: neither body is pushed
+        PushingTraffic = 5  // moved by its owner; other bodies collide with it as with a dynamic body
     };
 
     static constexpr u32 Vtable = 0x10E83AC;

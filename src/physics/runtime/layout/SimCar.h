@@ -41,7 +41,9 @@ struct SimCar : SimBody {
     static constexpr Field<SimCar, F32> Steer{624};     // from -1 (right) to 1 (left)
     static constexpr Field<SimCar, F32> Throttle{636};  // from 0 to 1
     static constexpr Field<SimCar, F32> Brake{648};  // from 0 to 1; in a reverse gear this is the accelerator
-    static constexpr Field<SimCar, u8> DriveCut{652};  // 1 to cut the engine's force and to brake fully
+    // 1 to cut the engine's force and to brake fully. On a slope, the car still rolls while a pedal is
+    // pressed.
+    static constexpr Field<SimCar, u8> DriveCut{652};
     // 1 to halve the engine's force, and to exclude the outermost gears, except for 1 and -1.
     static constexpr Field<SimCar, u8> Restricted{653};
 
