@@ -34,8 +34,9 @@ void DeadReckoning::Add(const GopCarStatus& state) {
         // Compare the positions, because many senders leave CarMotion::Velocity at 0.
         change = {(sent.Position - _sent.Position) * (1 / passed),
                   (sent.Direction - _sent.Direction) * (1 / passed)};
-        // If a frame of the sender takes long, its state is sent late, and the next one soon after it. Then
-        // the car seems to be slow before the late state, and far too fast after it. The average is right.
+        // If a frame of the sender takes long, its state is sent late, but with the position from the
+        // beginning of the frame. The next state follows soon. So the car seems to be slow before the late
+        // state, and far too fast after it. The average of both speeds is right.
         constexpr float leap = 1.5f;
         if (_change && _gap > leap * passed && Length(change->Position) > leap * Length(_change->Position)) {
             const float part = passed / (_gap + passed);
@@ -90,7 +91,7 @@ void DeadReckoning::Update() {
     }
     // Each new state changes the expected pose and speed a little. Let the difference fade within half a
     // second. The position moves like a damped spring, because a sudden change of speed would be visible.
-    constexpr float rate = 8;  // per second
+    constexpr float rate = 8;  // how fast the difference fades, per second
     const float rest = std::exp(-rate * seconds);
     const Vec3 offset = _shown.Position - before.Position;
     const Vec3 pull = _speed - speed + offset * (2 * rate);

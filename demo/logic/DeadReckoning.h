@@ -39,9 +39,8 @@ class DeadReckoning {
     Pose _sent;
     std::uint32_t _senderTime = 0;
     double _sentAt = 0;
-    // The seconds between the last two states by the clock of the sender, and the change per second. No
-    // change if the car has only just appeared there.
-    float _gap = 0;
+    float _gap = 0;  // the seconds between the last two states, by the clock of the sender
+    // The change per second between the last two states. No value if the car has only just appeared there.
     std::optional<Pose> _change;
     Pose _shown;
     Platform::Vec3 _speed;  // the change of _shown.Position per second

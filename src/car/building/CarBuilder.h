@@ -117,7 +117,8 @@ class CarBuilder {
     static inline std::optional<std::vector<ChosenDecal>> NextDecals;  // in place of the decal in `parts`
     // The glosses of the second and third paint, which otherwise have that of the first.
     static inline std::optional<std::pair<float, float>> NextGloss;
-    // Adds exhaust pipes, lamps and the driver. Cars of level 2 and all coarser levels always have them.
+    // Whether the next car gets exhaust pipes, lamps and the driver. Cars of level 2 and all coarser levels
+    // always have them.
     static inline bool NextPoints = false;
 
     // ---- Traffic cars (TrafficCars.cpp)
@@ -161,7 +162,7 @@ class CarBuilder {
     static std::optional<std::string> PartName(const std::string& partDir, int id);
     // Returns the name of a number plate's image in the folder "plates".
     static std::optional<std::string> PlateTex(int id);
-    // Returns the name of a number plate, for the player. It is that of the image.
+    // Returns the name of a number plate, for the player. It is the same as the name of its image.
     static std::optional<std::string> PlateName(int id) { return PlateTex(id); }
     static TextureAsset GlassTex(int id);  // the texture of the windows
     // Returns nothing if the id is unknown, or if the decal has no image of 512 x 512 pixels.

@@ -58,7 +58,8 @@ class EventSystem : public Component {
     void HandleDown(const Input::Touch& touch);
     void HandleMove(const Input::Touch& touch);
     void HandleUp(const Input::Touch& touch);
-    // Tells the control that the finger went down on it, at this position on the screen.
+    // Tells the control that the finger went down on it, at this position on the screen. Also selects a text
+    // input, unless the finger may still scroll.
     static void Press(Finger& finger, Vec2 position);
     void ReleaseControl(Finger& finger);              // without a click
     void LetGo(Finger& finger);                       // also releases the list

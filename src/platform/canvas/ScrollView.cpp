@@ -31,7 +31,7 @@ void ScrollView::NoticeJump() {
     if (!Content) return;
     // With std::clamp, a position that is not a number would leave the list empty.
     Content->Position.Y = std::fmin(std::fmax(0.0f, Content->Position.Y), End());
-    Move(0);
+    Move(0);  // this position is not a jump any more
 }
 
 float ScrollView::Scroll(float units) {

@@ -230,6 +230,7 @@ void TextInput::Erase(std::size_t backspaces) {
 // same letters, even if the handler has added or removed separators.
 static std::size_t CaretAfterCorrection(std::u16string_view typed, std::size_t caret,
                                         std::u16string_view corrected) {
+    // The usual case. It must be fast, because a phone can paste thousands of letters in one frame.
     if (caret == typed.size()) return corrected.size();
     const auto lettersOf = [](std::u16string_view text) {
         std::u16string letters(text);
@@ -271,10 +272,12 @@ void TextInput::OnTyped(const std::string& typed) {
     if (_text == before) return;
     const std::u16string text = _text;
     const std::size_t caret = _caret;
+    // Catch errors here, because the handler may have corrected the text before it failed.
     Scene::CallAndLogErrors("typing", [&] { Changed(Text()); });
     // If the handler has put back what the player has erased, such as a comma or a unit, the caret goes in
-    // front of it, so that the backspace key reaches the letters there. The caret stays behind it if there
-    // are none, or if the handler insists on a digit, as in a smallest number or a country code.
+    // front of it, so that the backspace key reaches the letters there. But the caret stays behind it if
+    // there are no letters, or if it is a digit, because the handler may insist on a minimum or on a country
+    // code, after which the player wants to type.
     const auto isDigit = [](char16_t unit) { return unit >= '0' && unit <= '9'; };
     const bool isPutBack = isErasing && _text == before && caret > 0 && !isDigit(before[caret]);
     const bool isCorrected = _text != text && !isPutBack;

@@ -67,7 +67,8 @@ void CityStreamer::SwitchArea(const std::string& area, const Vec3& position) {
 }
 
 void CityStreamer::LoadAround(const Vec3& position, bool now) {
-    _oldPlace = TileAt(Target ? Target->Position() : Vec3());  // new objects are at the origin at first
+    // A target that is set later may be a new object, which is still at the origin.
+    _oldPlace = TileAt(Target ? Target->Position() : Vec3());
     ChooseTiles(position, now);
 }
 
