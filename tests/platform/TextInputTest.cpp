@@ -139,7 +139,17 @@ std::string Price(std::string text) {  // 1,234,567
     for (std::size_t i = text.size(); i > 3;) text.insert(i -= 3, ",");
     return text;
 }
-std::string InBaht(const std::string& text) { return fmt::format("{} THB", std::atoi(text.c_str())); }
+std::string InBaht(std::string text) {  // THB 1,234
+    std::erase_if(text, [](char c) { return c < '0' || c > '9'; });
+    return "THB " + Price(text);
+}
+std::string PhoneNumber(const std::string& text) {  // 081-234-5678
+    return text.size() == 3 || text.size() == 7 ? text + "-" : text;
+}
+std::string WithCents(const std::string& text) {  // 1,234.56
+    const std::size_t point = std::min(text.find('.'), text.size());
+    return Price(text.substr(0, point)) + text.substr(point);
+}
 std::string WithHash(const std::string& text) { return text.starts_with('#') ? text : '#' + text; }
 std::string CardNumber(std::string text) {  // 1234 5678, with a space after each fourth digit
     std::erase(text, ' ');
@@ -165,10 +175,14 @@ TEST_F(TextInputTest, TheCaretStaysBetweenTheSameLettersIfAHandlerCorrectsTheTex
         {Price, "1,234,5|67", "\b", "123,4|67"},
         {Price, "1,|234", "\b", "1|,234"},  // otherwise, the backspace key would never reach the 1
         {Price, "|234", "1\b\b", "|234"},
-        {InBaht, "12 THB|", "\b\b\b", "12 |THB"},  // otherwise, it would never reach the 2
+        {WithCents, "6,634|.25", "\b\b\b7", "67|.25"},
+        {InBaht, "THB 500|", "\b\b\b\b\b\b\b12345", "THB 12,345|"},
+        {PhoneNumber, "081-234-5678|", "\b\b\b\b\b5678", "081-234-5678|"},
+        {[](const std::string& text) { return text.starts_with("+66 ") ? text : "+66 "; }, "+66 |", "\b8",
+         "+66 8|"},
         {WithHash, "#|", "\b\ba", "#a|"},
+        {WithHash, "#a|bc", "\b\bd", "#d|bc"},
         {CardNumber, "1234| 5678 ", "90", "1234 90|56 78"},
-        {CardNumber, "1234 |", "\b", "1234| "},
         {CardNumber, "1234 |", "\b5", "1234 5|"},
         {WithoutX, "ab|cd", "1x2x", "ab12|cd"},
         {UpperCase, "ab.|.cd", "ef", "AB.EF|.CD"},

@@ -226,10 +226,10 @@ void TextInput::Erase(std::size_t backspaces) {
     }
 }
 
-// Returns where the caret belongs after a handler has replaced the text `typed` by `corrected`: between the
-// same letters, even if the handler has added or removed separators.
+// Returns where the caret belongs after a handler has replaced the text `typed` by `corrected`: at the end if
+// it was there, otherwise between the same letters, even if the handler has added or removed separators.
 static std::size_t CaretAfterCorrection(std::u16string_view typed, std::size_t caret,
-                                        std::u16string_view corrected) {
+                                        std::u16string_view corrected, bool isErasing) {
     // The usual case. It must be fast, because a phone can paste thousands of letters in one frame.
     if (caret == typed.size()) return corrected.size();
     const auto lettersOf = [](std::u16string_view text) {
@@ -245,13 +245,20 @@ static std::size_t CaretAfterCorrection(std::u16string_view typed, std::size_t c
     std::size_t index = 0;
     for (; preceding > 0 && index < corrected.size(); ++index)
         if (!IsSeparator(corrected[index])) --preceding;
-    // Go behind the separators that follow there, except for as many as followed the caret before.
-    const auto separatorsAt = [](std::u16string_view text, std::size_t start) {
-        const auto end = std::find_if_not(text.begin() + start, text.end(), IsSeparator);
-        return static_cast<std::size_t>(end - text.begin()) - start;
+    const auto countSeparators = [](auto begin, auto end) {
+        return static_cast<std::size_t>(std::find_if_not(begin, end, IsSeparator) - begin);
     };
-    const std::size_t separators = separatorsAt(corrected, index);
-    index += separators - std::min(separators, separatorsAt(typed, caret));
+    if (isErasing && caret > 0) {
+        // Only go behind the separators that were already in front of the caret. The backspace key would
+        // never reach the letters in front of a new one.
+        const auto end = typed.begin() + caret;
+        const auto start = end - countSeparators(typed.rend() - caret, typed.rend());
+        index += std::mismatch(start, end, corrected.begin() + index, corrected.end()).first - start;
+    } else {
+        // Go behind all separators, except for as many as followed the caret before.
+        const std::size_t separators = countSeparators(corrected.begin() + index, corrected.end());
+        index += separators - std::min(separators, countSeparators(typed.begin() + caret, typed.end()));
+    }
     while (!IsGraphemeStart(corrected, index)) ++index;
     return index;
 }
@@ -274,14 +281,7 @@ void TextInput::OnTyped(const std::string& typed) {
     const std::size_t caret = _caret;
     // Catch errors here, because the handler may have corrected the text before it failed.
     Scene::CallAndLogErrors("typing", [&] { Changed(Text()); });
-    // If the handler has put back what the player has erased, such as a comma or a unit, the caret goes in
-    // front of it, so that the backspace key reaches the letters there. But the caret stays behind it if
-    // there are no letters, or if it is a digit, because the handler may insist on a minimum or on a country
-    // code, after which the player wants to type.
-    const auto isDigit = [](char16_t unit) { return unit >= '0' && unit <= '9'; };
-    const bool isPutBack = isErasing && _text == before && caret > 0 && !isDigit(before[caret]);
-    const bool isCorrected = _text != text && !isPutBack;
-    _caret = _selectionStart = isCorrected ? CaretAfterCorrection(text, caret, _text) : caret;
+    _caret = _selectionStart = _text == text ? caret : CaretAfterCorrection(text, caret, _text, isErasing);
 }
 
 }  // namespace Velmora::Platform

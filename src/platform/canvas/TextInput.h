@@ -22,7 +22,8 @@ class TextInput : public Control {
     // Raised when the player changes the text, but not by SetText. The label shows the new text only after
     // the last letter of the frame. A handler may correct the text with SetText, for example to add commas to
     // a number. The caret then stays in front of the same letters or, if these have changed as well, behind
-    // as many letters as before.
+    // as many letters as before. But a caret at the end of the text stays there. So if the handler always
+    // ends the text with a unit, the backspace key does nothing: show the unit in a label of its own.
     Event<const std::string&> Changed;
     // Raised when the player stops typing: with the return key, by clicking something else, or because the
     // input was turned off or has become unusable. It is not raised if the input is destroyed. A chat that
