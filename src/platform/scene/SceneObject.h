@@ -1,6 +1,8 @@
 // The scene: a tree of objects with position, rotation and scale, and the components that make them do
 // things:
 //
+//     #include "platform/core/Time.h"
+//
 //     class Spin : public Component {
 //       public:
 //         float DegreesPerSecond = 90;

@@ -268,6 +268,7 @@ TEST(GameClientTimeOuts, EachOperationReportsASilentServer) {
         std::uint32_t Unanswered;
         Flow Run;
         std::string Result, Line;
+        bool IsAnsweredByGame = false;  // by the game server, which was not asked
     };
     std::vector<std::jthread> running;
     for (const Case& c :
@@ -282,10 +283,12 @@ TEST(GameClientTimeOuts, EachOperationReportsASilentServer) {
           Case{PcGameAgentList::ClassId, select, "selected", "no PcGameAgentList within 8000 ms"},
           Case{PqLoginAgent::ClassId, select, "selected", "agent agent1: login failed"},
           Case{PqLoginAgent::ClassId, select, "selected", "no PrLoginAgent within 6000 ms"},
+          Case{PqLoginAgent::ClassId, select, "selected", "no PrLoginAgent within 6000 ms", true},
           Case{0, select, "selected", "agent agent1: Connection timed out"},
           Case{PqEnterField::ClassId, enter, "not entered", "no PrEnterField within 8000 ms"}})
         running.emplace_back([c, &silent] {
-            GameServer::Options options{.Agents = 1, .Unanswered = {c.Unanswered}};
+            GameServer::Options options{.Agents = 1};
+            (c.IsAnsweredByGame ? options.AnsweredByGame : options.Unanswered) = {c.Unanswered};
             if (!c.Unanswered) options.OtherAgentPorts["agent1"] = silent.Port();
             GameServer server(options);
             std::mutex mutex;

@@ -173,7 +173,8 @@ template <class E> struct Queue {
     static void Clear(Cpu& cpu, Ptr<Deque> deque) {
         Deque d = cpu.Get(deque);
         auto destroy = [&cpu](u32 first, u32 last) {
-            if constexpr (std::is_base_of_v<HandleElement, E>)  // otherwise there is nothing to destroy
+            // The PC program also releases the owners of leases here, but that has no effect under emulation.
+            if constexpr (std::is_base_of_v<HandleElement, E>)
                 for (; first != last; first += E::Size) E::Destroy(cpu, first);
         };
         const bool isOneBlock = d.Start.Node == d.Finish.Node;
