@@ -217,8 +217,12 @@ TEST_F(CityTest, KeepsTheTilesOfANewPlaceUntilTheCarArrivesThere) {
     _city->SwitchArea("kr", GameData::ToEngine(car->X, 10, 0));
     _city->Target = car->Object();
     EXPECT_EQ(runFrames(), Names{"+1010_1000"});
+    // The game asks for Loading in its next Update, and the car's model follows another frame later.
+    _city->SwitchArea("kr", GameData::ToEngine(100, 10, 0));
+    do RunFrameAndWorkers();
+    while (_city->Loading());
+    RunFrameAndWorkers();
     car->X = 100;
-    _city->SwitchArea("kr", GameData::ToEngine(car->X, 10, 0));
     EXPECT_EQ(runFrames(), (Names{"-1010_1000", "+1000_1000"}));
     // The new place needs many frames.
     _city->BuildBudgetMs = 0;

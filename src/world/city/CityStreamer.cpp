@@ -44,7 +44,7 @@ void CityStreamer::Update() {
             _heading = _heading + (Unit({step.X, step.Z}) - _heading) * 0.1f;
         _lastTarget = position;
         const bool isAtOldPlace = TileAt(position) == _oldPlace;
-        if (!isAtOldPlace || !Loading()) _oldPlace = nowhere;
+        if (!isAtOldPlace || (!Loading() && --_updatesToWait == 0)) _oldPlace = nowhere;
         if (!isAtOldPlace) ChooseTiles(position, false);
     }
     BuildForOneFrame();
@@ -67,8 +67,11 @@ void CityStreamer::SwitchArea(const std::string& area, const Vec3& position) {
 }
 
 void CityStreamer::LoadAround(const Vec3& position, bool now) {
-    // A target that is set later may be a new object, which is still at the origin.
+    // If there is no target yet, the one that is set later may be a new object, which is still at the origin.
     _oldPlace = TileAt(Target ? Target->Position() : Vec3());
+    // The game may only ask for Loading in its next Update, and the target may follow another frame later. Do
+    // not wait much longer, because a car whose game leaves it at its old place has no ground until then.
+    _updatesToWait = 4;
     ChooseTiles(position, now);
 }
 

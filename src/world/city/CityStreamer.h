@@ -33,8 +33,8 @@ class CityStreamer final : public Platform::Component {
     int Radius = 1;  // number of tiles on each side of the target's tile: 1 means 3 x 3 tiles
     // The tiles follow this object. After SwitchArea or LoadAround, it may still be at its old place, because
     // a car can need the ground of the new place before it arrives there. So the tiles stay at the new place
-    // until the object leaves its old tile. If it has not done that when Loading becomes false, the tiles
-    // wait for one more Update, and then return to the object.
+    // until the object leaves its old tile. If it is still there after four updates in which Loading was
+    // false, the tiles return to it.
     Platform::Ref<Platform::SceneObject> Target;
     // Time in milliseconds that each frame may spend on building tiles, and on textures that have been
     // loaded.
@@ -102,6 +102,7 @@ class CityStreamer final : public Platform::Component {
     Platform::Vec3 _lastTarget;
     // The tile in which the target was when a game chose other tiles, until it leaves that tile.
     TileKey _oldPlace = nowhere;
+    int _updatesToWait = 0;  // how many more updates the tiles wait for the target to leave _oldPlace
 };
 
 }  // namespace Velmora::World
