@@ -17,12 +17,21 @@ std::string MessageOf(const std::exception_ptr& error) {
     }
 }
 
-std::string TypeNameOf(const std::exception& error) {
-    int status = 0;
-    const std::unique_ptr<char, decltype(&std::free)> name(
-        abi::__cxa_demangle(typeid(error).name(), nullptr, nullptr, &status), std::free);
-    const std::string_view whole = name ? name.get() : "Exception";
-    return std::string(whole.substr(whole.rfind(':') + 1));
+std::string TypeNameOf(const std::type_info& type) {
+    const std::unique_ptr<char, decltype(&std::free)> demangled(
+        abi::__cxa_demangle(type.name(), nullptr, nullptr, nullptr), std::free);
+    const std::string_view whole = demangled ? demangled.get() : type.name();
+    // Do not cut the name of a template at the namespaces of its arguments.
+    std::size_t start = 0;
+    int openBrackets = 0;
+    for (std::size_t i = 0; i < whole.size(); ++i) {
+        if (whole[i] == '<') ++openBrackets;
+        if (whole[i] == '>') --openBrackets;
+        if (openBrackets == 0 && whole.substr(i).starts_with("::")) start = i + 2;
+    }
+    return std::string(whole.substr(start));
 }
+
+std::string TypeNameOf(const std::exception& error) { return TypeNameOf(typeid(error)); }
 
 }  // namespace Velmora

@@ -4,6 +4,7 @@
 #include <exception>
 #include <stdexcept>
 #include <string>
+#include <typeinfo>
 
 namespace Velmora {
 
@@ -66,7 +67,8 @@ class TimeoutException : public IoException {
 // Returns the error's what(), or "unknown error" if it is not a std::exception.
 std::string MessageOf(const std::exception_ptr& error);
 
-// Returns the name of the error's class, without its namespace.
+// Returns the name of a type without its namespace. For an error, that is the name of its class.
+std::string TypeNameOf(const std::type_info& type);
 std::string TypeNameOf(const std::exception& error);
 
 }  // namespace Velmora

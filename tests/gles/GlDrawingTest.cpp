@@ -1207,7 +1207,7 @@ TEST_F(GlDrawingTest, ShowsTheImageWithoutAPostEffectThatThrows) {
             const auto relative = [](int pixel) { return (static_cast<float>(pixel) + 0.5f) / screenSize; };
             ExpectNear(Gl->ReadPixel(x, y), {relative(x), relative(y), 1});
         }
-    EXPECT_EQ(Errors.Take(), std::vector<std::string>{"post-effect: broken"});
+    EXPECT_EQ(Errors.Take(), std::vector<std::string>{"Broken.Apply: broken"});
 }
 
 // A phone may take away the graphics context while another app is in front.

@@ -110,9 +110,11 @@ TEST_P(WrongUseTest, TeachesTheAuthorAndDoesNotCrash) {
 INSTANTIATE_TEST_SUITE_P(
     All, WrongUseTest,
     testing::Values(WrongUse{"FrameInStart", AddToNewObject<RunsFrameInStart>,
-                             "Start: a frame is already running; a coroutine can wait for the next one"},
+                             "RunsFrameInStart.Start: "
+                             "a frame is already running; a coroutine can wait for the next one"},
                     WrongUse{"FrameInUpdate", AddToNewObject<RunsFrameInUpdate>,
-                             "Update: a frame is already running; a coroutine can wait for the next one"},
+                             "RunsFrameInUpdate.Update: "
+                             "a frame is already running; a coroutine can wait for the next one"},
                     WrongUse{"NanForTheCar", DriveWithNan, ""},
                     WrongUse{"DestroyInConstructor", AddToNewObject<DestroysItselfInConstructor>,
                              "a component can't be destroyed in its constructor"},

@@ -436,7 +436,7 @@ TEST_F(CanvasTest, DrawsTheRestIfAGraphicFailsOrDestroysItsParents) {
     Panel(TheCanvas->NewChild<Column>("list")->NewChild<Failing>("row"), {0, 0}, {10, 10});
     EXPECT_NO_THROW(Frame::Run(0.1));
     EXPECT_EQ(Recorder::Vertices.size(), 8u);
-    EXPECT_EQ(log.Last(), "Arrange: no order");
+    EXPECT_EQ(log.Last(), "Failing.Arrange: no order");
     Drawing::Set(std::make_unique<Drawing>());
 }
 

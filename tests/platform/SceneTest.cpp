@@ -41,6 +41,12 @@ struct Last : Component {
     void DrawGui() override { events += "gui "; }
 };
 
+// Forgets to set a reference.
+template <class T> struct Needs : Component {
+    Ref<T> Needed;
+    void Update() override { Needed->Id(); }
+};
+
 struct SceneTest : testing::Test {
     SceneTest() {
         MainThread::Claim();
@@ -123,15 +129,24 @@ TEST_F(SceneTest, AnExceptionDoesNotStopOtherComponents) {
     Frame::Run(0.1);
     Frame::Run(0.1);
     EXPECT_EQ(TakeEvents(), "as bs au bu al bl au bu al bl ");
-    EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre"});
+    EXPECT_EQ(log.Take(), std::vector<std::string>{"Witness.Update: flat tyre"});
     for (const double seconds : {5.0, 5.1, 0.1}) Frame::Run(seconds);
-    EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre, 3 times more"});
+    EXPECT_EQ(log.Take(), std::vector<std::string>{"Witness.Update: flat tyre, 3 times more"});
     Frame::Run(11);  // so long after the last error, it counts as a new one
-    EXPECT_EQ(log.Take(), std::vector<std::string>{"Update: flat tyre"});
+    EXPECT_EQ(log.Take(), std::vector<std::string>{"Witness.Update: flat tyre"});
     a->Then = [](char) { throw 7; };
     Frame::Run(0.1);
-    EXPECT_EQ(log.Take(), (std::vector<std::string>{"Update: unknown error", "LateUpdate: unknown error"}));
+    EXPECT_EQ(log.Take(), (std::vector<std::string>{"Witness.Update: unknown error",
+                                                    "Witness.LateUpdate: unknown error"}));
     a->Then = [](char) {};
+    // Errors of different components do not count as repetitions.
+    car->Add<Needs<SceneObject>>();
+    car->Add<Needs<Witness>>();
+    Frame::Run(0.1);
+    EXPECT_EQ(log.Take(),
+              (std::vector<std::string>{
+                  "Needs<Velmora::Platform::SceneObject>.Update: there is no SceneObject",
+                  "Needs<Velmora::Platform::(anonymous namespace)::Witness>.Update: there is no Witness"}));
 }
 
 TEST_F(SceneTest, ListsObjectsAndComponentsInTheOrderOfTheTree) {

@@ -1,15 +1,13 @@
 #include "tests/support/SceneText.h"
 
-#include <cxxabi.h>
-
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <memory>
 #include <span>
 #include <string_view>
 #include <vector>
 
+#include "base/Errors.h"
 #include "base/Numbers.h"
 #include "platform/drawing/MeshRenderer.h"
 
@@ -53,14 +51,6 @@ std::string TextOf(const PropertyValue& value) {
     return text;
 }
 
-// Returns the name of a component's class without its namespaces.
-std::string ClassOf(const Component& component) {
-    const std::unique_ptr<char, decltype(&std::free)> name(
-        abi::__cxa_demangle(typeid(component).name(), nullptr, nullptr, nullptr), &std::free);
-    const std::string_view full = name ? name.get() : "?";
-    return std::string(full.substr(full.rfind(':') + 1));
-}
-
 template <class F> void ForEachField(const Mesh& mesh, F use) {
     use("position", mesh.Positions());
     use("normal", mesh.Normals());
@@ -81,7 +71,7 @@ class Description {
         if (!object.IsActive()) Text += ", inactive";
         object.ForEachComponent<Component>([&](const Component& component) {
             if (!dynamic_cast<const MeshRenderer*>(&component))
-                Text += ", " + ClassOf(component) + (component.IsEnabled() ? "" : " (disabled)");
+                Text += ", " + TypeNameOf(typeid(component)) + (component.IsEnabled() ? "" : " (disabled)");
         });
         Text += '\n';
         object.ForEachComponent<MeshRenderer>(

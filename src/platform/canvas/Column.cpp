@@ -12,7 +12,7 @@ void Column::Arrange() {
         const Ref<SceneObject> object = Object()->Child(i);
         const Ref<UiRect> child = object->Get<UiRect>();
         if (!child || !object->IsActive()) continue;
-        Scene::CallAndLogErrors("Arrange", [&] { child->Arrange(); });
+        Scene::CallAndLogErrors(*child, "Arrange", [&] { child->Arrange(); });
         if (!child) continue;
         child->AnchorMin = {0, 1};
         child->AnchorMax = {1, 1};

@@ -40,7 +40,7 @@ void UiPainter::Visit(SceneObject& object, const UiPlacement& placement, const R
         if (!child || !child->IsActive()) continue;  // a graphic may destroy objects while it is drawn
         const Ref<UiRect> rect = child->Get<UiRect>();
         if (!rect || dynamic_cast<Canvas*>(&*rect)) continue;
-        Scene::CallAndLogErrors("Arrange", [&] { rect->Arrange(); });
+        Scene::CallAndLogErrors(*rect, "Arrange", [&] { rect->Arrange(); });
         if (!rect) continue;
         const UiPlacement childPlacement = rect->PlacementIn(placement);
         const Rect childClip = rect->ClipsChildren ? Intersection(clip, childPlacement.Pixels()) : clip;
@@ -75,7 +75,7 @@ void UiPainter::CollectTriangles(Graphic& graphic, const UiPlacement& placement,
     mesh._placement = placement;
     mesh._next = {.Material = graphic.Material, .Clip = clip};  // white, unless the graphic sets a texture
     mesh._hasNextChanged = true;
-    Scene::CallAndLogErrors("graphic", [&] { graphic.AddTriangles(mesh); });
+    Scene::CallAndLogErrors(graphic, "AddTriangles", [&] { graphic.AddTriangles(mesh); });
     if (!edge) return;
     const Vec2 offset = edge->Offset * placement.Scale;
     for (const Vec2 direction : {Vec2{1, 1}, Vec2{1, -1}, Vec2{-1, 1}, Vec2{-1, -1}})

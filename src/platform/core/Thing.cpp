@@ -2,14 +2,18 @@
 
 #include <deque>
 #include <mutex>
+#include <string>
 #include <vector>
 
 namespace Velmora::Platform {
 
 void MainThread::Fail() { throw WrongThreadException("only the main thread may do this"); }
 
-void ThrowGone(bool wasDestroyed) {
-    throw GoneException(wasDestroyed ? "used after it was destroyed" : "nothing there");
+void ThrowGone(const std::type_info& type, bool wasDestroyed) {
+    std::string name = TypeNameOf(type);
+    if (name.ends_with('*')) name.pop_back();
+    throw GoneException(wasDestroyed ? "the " + name + " was used after it was destroyed"
+                                     : "there is no " + name);
 }
 
 struct Thing::Registry {

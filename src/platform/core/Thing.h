@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <typeinfo>
 #include <vector>
 
 #include "base/Errors.h"
@@ -103,8 +104,9 @@ class Thing {
     std::uint64_t _id;
 };
 
-// Throws a GoneException for the use of a destroyed thing, or of an empty handle.
-[[noreturn]] void ThrowGone(bool wasDestroyed);
+// Throws a GoneException for the use of a destroyed thing, or of an empty handle. `type` is the type of the
+// thing, or of a pointer to it.
+[[noreturn]] void ThrowGone(const std::type_info& type, bool wasDestroyed);
 
 // Refers to a thing without keeping it alive. `if (reference)` checks whether the thing still exists, on any
 // thread. If it does not, using the reference throws a GoneException.
@@ -126,7 +128,7 @@ template <class T> class Ref {
     T& operator*() const {
         MainThread::Check();
         if (!*this) [[unlikely]]
-            ThrowGone(_id != 0);
+            ThrowGone(typeid(T*), _id != 0);  // not typeid(T), because T may only be declared here
         return *_thing;
     }
     // Returns nullptr for an empty reference, but throws if the thing was destroyed. For optional parameters.
@@ -173,7 +175,7 @@ template <class T> class Asset {
     T& operator*() const {
         MainThread::Check();
         if (!*this) [[unlikely]]
-            ThrowGone(_thing != nullptr);
+            ThrowGone(typeid(T*), _thing != nullptr);
         return *_thing;
     }
     bool operator==(const Asset& other) const { return *this ? _thing == other._thing : !other; }

@@ -68,7 +68,7 @@ void SceneDrawing::ApplyEffects(const Camera& camera, Asset<RenderTexture> sourc
             i + 1 < _effects.size() ? NewEffectTexture(camera) : camera.Target;
         bool isApplied = false;
         if (_effects[i])
-            Scene::CallAndLogErrors("post-effect", [&] {
+            Scene::CallAndLogErrors(*_effects[i], "Apply", [&] {
                 _effects[i]->Apply(source, target);
                 isApplied = true;
             });

@@ -28,6 +28,8 @@ struct Seconds {
     double Count;
 };
 
+class Component;
+
 // The return type of a coroutine. Component::RunCoroutine runs it.
 class [[nodiscard("pass it to RunCoroutine, which runs it")]] Coroutine;
 class Coroutine {
@@ -78,7 +80,7 @@ class RunningCoroutine : public Thing {
     friend class Component;
     friend class Scene;
     void DestroyNow() override { MarkDestroyed(); }
-    void Continue();
+    void Continue(const Component& owner);
 
     std::shared_ptr<void> _captures;
     Coroutine _coroutine;

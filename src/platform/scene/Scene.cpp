@@ -29,16 +29,16 @@ Scene::~Scene() {
 
 // Logs an error when it first occurs. While it goes on, logs every ten seconds how often it has occurred
 // since.
-void Scene::Report(const char* what, const char* error) {
+void Scene::Report(const std::type_info* componentClass, const char* what, const char* error) {
     struct Failure {
         double Last = 0, LastLogged = 0;  // when the error occurred and when it was logged, as Time::Real
         int Unlogged = 0;                 // how often the error has occurred since it was logged
     };
     static thread_local std::map<std::string, Failure> failures;
-    constexpr std::size_t mostFailures = 100;
+    constexpr std::size_t mostFailures = 1000;
     if (failures.size() >= mostFailures) failures.clear();
     constexpr double pause = 10;
-    const std::string line = std::string(what) + ": " + error;
+    const std::string line = (componentClass ? TypeNameOf(*componentClass) + "." : "") + what + ": " + error;
     const double now = Time::Real();
     const auto [found, isNew] = failures.try_emplace(line);
     Failure& failure = found->second;
@@ -77,7 +77,7 @@ void Scene::AddToCallLists() {
 template <class F> void Scene::CallEach(const std::vector<Component*>& list, const char* what, F call) {
     for (Component* component : list)
         if (component->Exists() && component->_isOn && component->_isStarted)
-            CallAndLogErrors(what, [&] { call(*component); });
+            CallAndLogErrors(*component, what, [&] { call(*component); });
 }
 
 // Calls Start for new components. Those that are off keep waiting for it until they are on.
@@ -86,7 +86,7 @@ void Scene::RunStarts() {
     for (Component* component : _starting) {
         if (!component->Exists() || !component->_isOn) continue;
         component->_isStarted = true;
-        CallAndLogErrors("Start", [&] { component->Start(); });
+        CallAndLogErrors(*component, "Start", [&] { component->Start(); });
     }
     std::erase_if(_starting,
                   [](const Component* component) { return component->_isStarted || !component->Exists(); });
@@ -117,7 +117,7 @@ void Scene::RunCoroutines() {
         for (std::size_t k = 0; component && k < component->_coroutines.size(); ++k)
             if (const auto coroutine = component->_coroutines[k];
                 coroutine->Exists() && coroutine->_firstFrame != FramesBegun)
-                coroutine->Continue();
+                coroutine->Continue(*component);
         if (component)
             std::erase_if(component->_coroutines, [](const auto& coroutine) { return !coroutine->Exists(); });
     }
@@ -129,9 +129,9 @@ void Scene::RunCoroutines() {
 void Scene::SendLastCalls(Component& component) {
     if (component._isOn) {
         component._isOn = false;
-        CallAndLogErrors("OnDisabled", [&] { component.OnDisabled(); });
+        CallAndLogErrors(component, "OnDisabled", [&] { component.OnDisabled(); });
     }
-    if (component._wasActive) CallAndLogErrors("OnDestroyed", [&] { component.OnDestroyed(); });
+    if (component._wasActive) CallAndLogErrors(component, "OnDestroyed", [&] { component.OnDestroyed(); });
     component._coroutines.clear();
 }
 

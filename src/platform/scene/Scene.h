@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <typeinfo>
 #include <vector>
 
 #include "platform/scene/SceneObject.h"
@@ -21,13 +22,12 @@ class Scene {
     // Calls a function and logs its exceptions as "what: error". If the same error comes again and again,
     // most repetitions are only counted.
     template <class F> static void CallAndLogErrors(const char* what, F call) {
-        try {
-            call();
-        } catch (const std::exception& error) {
-            Report(what, error.what());
-        } catch (...) {
-            Report(what, "unknown error");
-        }
+        CallAndReport(nullptr, what, call);
+    }
+    // Does the same for a callback of a component. The log line also names its class: "Radar.Update: error".
+    template <class F>
+    static void CallAndLogErrors(const Component& component, const char* callback, F call) {
+        CallAndReport(&typeid(component), callback, call);
     }
 
     void Add(Component& component);
@@ -57,7 +57,18 @@ class Scene {
     int Pending = -1;  // the number of the scene to load at the end of the frame, or -1
 
   private:
-    static void Report(const char* what, const char* error);
+    // Takes the class and not the component, because the call may destroy the component and release it.
+    template <class F>
+    static void CallAndReport(const std::type_info* componentClass, const char* what, F& call) {
+        try {
+            call();
+        } catch (const std::exception& error) {
+            Report(componentClass, what, error.what());
+        } catch (...) {
+            Report(componentClass, what, "unknown error");
+        }
+    }
+    static void Report(const std::type_info* componentClass, const char* what, const char* error);
     template <class F> static void CallEach(const std::vector<Component*>& list, const char* what, F call);
     void AddToCallLists();
     // Calls OnDisabled and OnDestroyed, if they are due, and ends the coroutines.

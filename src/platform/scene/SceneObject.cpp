@@ -19,7 +19,7 @@ Ref<SceneObject> Component::Object() const { return _object; }
 
 void Component::SetEnabled(bool enabled) {
     MainThread::Check();
-    if (!Exists()) throw GoneException("used after it was destroyed");
+    if (!Exists()) ThrowGone(typeid(*this), true);
     _isEnabled = enabled;
     if (_object) _object->UpdateComponent(*this);
 }
@@ -32,14 +32,14 @@ Ref<RunningCoroutine> Component::RunCoroutine(Coroutine coroutine, std::shared_p
     const auto started =
         std::make_shared<RunningCoroutine>(std::move(coroutine), std::move(captures), scene.FramesBegun);
     _coroutines.push_back(started);
-    started->Continue();
+    started->Continue(*this);
     return started.get();
 }
 
-void RunningCoroutine::Continue() {
+void RunningCoroutine::Continue(const Component& owner) {
     if (_isRunning) return;  // the coroutine itself has caused this call, for example by running a frame
     _isRunning = true;
-    Scene::CallAndLogErrors("coroutine", [this] { _coroutine.Resume(); });
+    Scene::CallAndLogErrors(owner, "coroutine", [this] { _coroutine.Resume(); });
     _isRunning = false;
     if (_coroutine.IsDone()) MarkDestroyed();
 }
@@ -135,7 +135,7 @@ void SceneObject::UpdateComponent(Component& component) {
     if (_isActiveInTree && !component._wasActive) {
         const Ref<Component> reference = &component;
         component._wasActive = true;
-        Scene::CallAndLogErrors("OnFirstActive", [&] { component.OnFirstActive(); });
+        Scene::CallAndLogErrors(component, "OnFirstActive", [&] { component.OnFirstActive(); });
         // The callback may have destroyed the component or this object, and run a frame, which releases them.
         if (!reference) return;
     }
@@ -143,14 +143,14 @@ void SceneObject::UpdateComponent(Component& component) {
     if (on == component._isOn) return;
     component._isOn = on;
     if (on)
-        Scene::CallAndLogErrors("OnEnabled", [&] { component.OnEnabled(); });
+        Scene::CallAndLogErrors(component, "OnEnabled", [&] { component.OnEnabled(); });
     else
-        Scene::CallAndLogErrors("OnDisabled", [&] { component.OnDisabled(); });
+        Scene::CallAndLogErrors(component, "OnDisabled", [&] { component.OnDisabled(); });
 }
 
 void SceneObject::Attach(std::unique_ptr<Component> component, const Traits& traits) {
     MainThread::Check();
-    if (!Exists()) throw GoneException("used after it was destroyed");
+    if (!Exists()) ThrowGone(typeid(*this), true);
     Component& added = *component;
     added._object = this;
     added._overridden = traits.Overridden;
