@@ -1,5 +1,9 @@
 // Tests that build a made-up car from its files.
 #include <fmt/format.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <future>
 
 #include "base/Errors.h"
 #include "car/building/CarBuilder.h"
@@ -10,6 +14,7 @@
 #include "standins/files/ModelFile.h"
 #include "standins/phone/DiskFaults.h"
 #include "tests/car/CarData.h"
+#include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
 
 namespace Velmora::World {
@@ -146,6 +151,24 @@ TEST_F(CarBuildTest, KeepsThePlainColourUntilTheDiskCanReadTheMask) {
     constexpr Colour32 stripe{255, 255, 255, 178};
     EXPECT_EQ(PixelOf(*paint, Demo::Roadster::StripeRow, 0), stripe);
     Destroy(car.Root);
+}
+
+// Not every program calls App::End.
+TEST(CarPaint, DoesNotKeepAProgramAliveThatEndsWhileTheDiskIsSilent) {
+    Testing::InFreshProcess([] {
+        const Testing::TempFolder data;
+        GameData::SetRoot(data.Path);
+        Demo::DiskFaults::FailAllButChanges(data.Path, 60'000);
+        std::promise<void> hasStarted;
+        CarBuilder::ComposeLater("taxi", Make<Texture2D>(1, 1), [&hasStarted] {
+            hasStarted.set_value();
+            GameData::Bytes("mask");
+            return Pixels();
+        });
+        hasStarted.get_future().wait();
+        alarm(20);
+        std::exit(0);
+    });
 }
 
 TEST_F(CarBuildTest, PaintsACarLaterIfTheDiskCouldNotReadItsMask) {

@@ -37,7 +37,7 @@ class AtlasPump final : public Component {
         const Perf::Sample sample(id, "CarBuilder.AtlasPump", Profiler::UpdateSuffix);
         CarBuilder::FinishAtlases();
     }
-    void OnDestroyed() override { _stop.request_stop(); }
+    ~AtlasPump() override { _stop.request_stop(); }
     // For workers that wait for a silent disk.
     std::stop_token StopToken() const { return _stop.get_token(); }
 

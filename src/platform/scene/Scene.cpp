@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/Log.h"
+#include "base/WorkerPool.h"
 #include "platform/core/Time.h"
 
 namespace Velmora::Platform {
@@ -14,6 +15,10 @@ Scene& Scene::Get() {
     static Scene scene;
     return scene;
 }
+
+// Creates the workers first, so that they outlive the scene at the end of the process. Some of them may wait
+// for a silent disk until the destructor of a component stops them.
+Scene::Scene() { WorkerPool::Shared(); }
 
 // Marks all objects as destroyed before it releases the first one. Otherwise, a component whose destructor
 // destroys its own object, or another one that is just being released, would release that object twice.

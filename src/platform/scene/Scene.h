@@ -57,6 +57,7 @@ class Scene {
     int Pending = -1;  // the number of the scene to load at the end of the frame, or -1
 
   private:
+    Scene();
     // Takes the class and not the component, because the call may destroy the component and release it.
     template <class F>
     static void CallAndReport(const std::type_info* componentClass, const char* what, F& call) {
