@@ -93,6 +93,13 @@ TEST(DeadReckoning, StaysCloseToTheTruePositionWhateverHappens) {
     newcomer.Drive(1);
     newcomer.Position.Y += 1000;
     EXPECT_LT(newcomer.Drive(10), 1.5f) << "after a car with only one state was put somewhere else";
+
+    newcomer.Speed = 0;
+    newcomer.Drive(10);
+    newcomer.Drive(1, /*sendsStates*/ false);
+    newcomer.Drive(1);
+    newcomer.Position.Y += 12;
+    EXPECT_LT(newcomer.Drive(10), 1.5f) << "after a standing car was put aside, and a state was lost before";
 }
 
 // While another app is in front, the clock of the game stands still, but states arrive.
