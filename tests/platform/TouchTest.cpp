@@ -548,6 +548,30 @@ TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {
     EXPECT_EQ(Clicks, "");
 }
 
+TEST_F(ListTest, DoesNotJumpAfterAControlHasTurnedOffTheEventSystem) {
+    struct Closes : Control {
+        Ref<EventSystem> Events;
+        void OnPressed(Vec2) override { Events->SetEnabled(false); }
+    };
+    Buttons['A']->Object()->Add<Closes>()->Events = Events;
+    Destroy(Buttons['A']);
+    Input::Press({750, 100});
+    Frame::Run(0.1);
+    Input::Move({750, 200});
+    Input::Press(Places.at('A'), 1);
+    Frame::Run(0.1);
+    Input::Release({750, 200});
+    Input::Release(Places.at('A'), 1);
+    Frame::Run(0.1);
+    Events->SetEnabled(true);
+    Input::Press({750, 100});
+    Frame::Run(0.1);
+    Input::Move({750, 130});
+    Frame::Run(0.1);
+    EXPECT_EQ(Scrolled(), 30);
+    Input::Release({750, 130});
+}
+
 // ---- The phone's keyboard
 
 // Writes down when the keyboard is opened and closed. At these moments, a real phone moves its image, so that

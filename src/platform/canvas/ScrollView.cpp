@@ -27,7 +27,7 @@ void ScrollView::NoticeJump() {
     _speed = 0;
     _movements.clear();
     // The new position may depend on rows that were added or removed in this frame.
-    Scene::CallAndLogErrors("Arrange", [&] { Content->Arrange(); });
+    Scene::CallAndLogErrors(*Content, "Arrange", [&] { Content->Arrange(); });
     if (!Content) return;
     // With std::clamp, a position that is not a number would leave the list empty.
     Content->Position.Y = std::fmin(std::fmax(0.0f, Content->Position.Y), End());
@@ -45,6 +45,8 @@ float ScrollView::Scroll(float units) {
 static constexpr float springing = 12;  // how fast the overshoot decreases, per second
 
 bool ScrollView::Stop() {
+    // A movement is left over if the event system was turned off in the middle of its Update.
+    if (!_isHeld) _drag.reset();
     NoticeJump();
     constexpr float slowest = 60;  // units per second; a slower list seems to stand still
     const float speed = Content ? std::max(std::abs(_speed), std::abs(Overshoot()) * springing) : 0;
