@@ -38,9 +38,10 @@ void DeadReckoning::Add(const GopCarStatus& state) {
         // beginning of the frame. The next state follows soon. So the car seems to be slow before the late
         // state, and far too fast after it. The average of both speeds is right. But a car that stood still
         // before the late state was put somewhere else.
-        constexpr float leap = 1.5f, standing = 1;  // standing: metres per second
+        constexpr float leap = 1.5f;
+        constexpr float slowest = 1;  // metres per second; a slower car counts as standing still
         const float lastSpeed = _change ? Length(_change->Position) : 0;
-        if (lastSpeed > standing && _gap > leap * passed && Length(change->Position) > leap * lastSpeed) {
+        if (lastSpeed > slowest && _gap > leap * passed && Length(change->Position) > leap * lastSpeed) {
             const float part = passed / (_gap + passed);
             change = {_change->Position + (change->Position - _change->Position) * part,
                       _change->Direction + (change->Direction - _change->Direction) * part};

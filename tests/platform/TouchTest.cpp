@@ -549,11 +549,11 @@ TEST_F(ListTest, SeveralFingersDoNotDisturbEachOther) {
 }
 
 TEST_F(ListTest, DoesNotJumpAfterAControlHasTurnedOffTheEventSystem) {
-    struct Closes : Control {
+    struct TurnsOffEvents : Control {
         Ref<EventSystem> Events;
         void OnPressed(Vec2) override { Events->SetEnabled(false); }
     };
-    Buttons['A']->Object()->Add<Closes>()->Events = Events;
+    Buttons['A']->Object()->Add<TurnsOffEvents>()->Events = Events;
     Destroy(Buttons['A']);
     Input::Press({750, 100});
     Frame::Run(0.1);

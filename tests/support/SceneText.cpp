@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <memory>
 #include <span>
-#include <string_view>
 #include <vector>
 
 #include "base/Errors.h"

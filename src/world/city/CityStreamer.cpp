@@ -69,8 +69,8 @@ void CityStreamer::SwitchArea(const std::string& area, const Vec3& position) {
 void CityStreamer::LoadAround(const Vec3& position, bool now) {
     // If there is no target yet, the one that is set later may be a new object, which is still at the origin.
     _oldPlace = TileAt(Target ? Target->Position() : Vec3());
-    // The game may only ask for Loading in its next Update, and the target may follow another frame later. Do
-    // not wait much longer, because a car whose game leaves it at its old place has no ground until then.
+    // Many games do not ask for Loading before their next Update, and the target follows another frame later.
+    // Do not wait much longer, because a car that its game leaves at the old place has no ground until then.
     _updatesToWait = 4;
     ChooseTiles(position, now);
 }
