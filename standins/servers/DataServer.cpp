@@ -15,7 +15,6 @@
 #include "data/delivery/DataCdn.h"
 #include "data/delivery/DataLink.h"
 #include "data/store/PackIndex.h"
-#include "data/store/PathRules.h"
 #include "data/store/ShortHash.h"
 
 namespace Velmora::Demo {
@@ -104,7 +103,7 @@ void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
     for (const auto& [path, bytes] : files) {
         list += LineOf(path, bytes);
         addToCdn(ShortHash(bytes), static_cast<std::int64_t>(bytes.size()), path, bytes);
-        if (const auto group = World::PackGroup(path)) groups[*group].push_back(path);
+        if (const auto group = PackOf(path)) groups[*group].push_back(path);
     }
     std::string packs;
     for (const auto& [group, paths] : groups) {

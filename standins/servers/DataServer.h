@@ -10,12 +10,15 @@
 #include <list>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <thread>
 #include <vector>
 
 #include "base/Bytes.h"
+#include "data/store/PathRules.h"
 #include "standins/servers/SelfSigned.h"
 #include "standins/servers/UpdateServer.h"
 
@@ -36,6 +39,9 @@ class DataServer {
     // version that devices see also depends on the files, so it changes with them even if `version` is the
     // same.
     void Publish(FileMap files, std::string version, bool hasPacks = true);
+    // Returns the name of the pack that contains a file, or nothing if it is in no pack. Set it before
+    // Publish, for packs that only newer versions of the app know.
+    std::function<std::optional<std::string>(std::string_view path)> PackOf = World::PackGroup;
     // Whether the server also acts as a content delivery network with all files. Devices use it only if they
     // trust the Certificate.
     std::atomic<bool> HasCdn = false;

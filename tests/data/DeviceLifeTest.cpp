@@ -96,9 +96,15 @@ struct DeviceLife : testing::Test {
 };
 
 TEST_F(DeviceLife, DownloadsAllFilesOnceThenOnlyChanges) {
+    // The server has a pack for newer versions of the app. This version reads sounds only from loose files.
+    Server.PackOf = [](std::string_view path) {
+        return path.starts_with("sound/") ? std::optional<std::string>("sound") : PackGroup(path);
+    };
+    const auto looseSound = [this] { return Files::ReadAll(Device.LooseFolder() + "/sound/fx.json"); };
     Publish("one");
     Start();
     ExpectAll("after the first run");
+    EXPECT_EQ(looseSound(), City["sound/fx.json"]);
     EXPECT_TRUE(Logged("game data in: 9 files"));
     Server.TakeRequests();
 
@@ -115,6 +121,7 @@ TEST_F(DeviceLife, DownloadsAllFilesOnceThenOnlyChanges) {
     Publish("two");
     Start();
     ExpectAll("after a patch");
+    EXPECT_EQ(looseSound(), City["sound/fx.json"]);
     EXPECT_TRUE(Logged("patch: 9 files on the server (kqt,zvt), 3 to download (0.1 MB)")) << End.Log;
     Start();
     EXPECT_TRUE(Logged("patch: data up to date (two-"));

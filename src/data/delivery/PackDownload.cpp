@@ -40,6 +40,9 @@ std::vector<PackDownload::Pack> PackDownload::ParseIndex(std::string_view text) 
         const std::string_view group = fields[0];
         if (!IsSafePath(group) || group.find_first_of("/\\") != group.npos || group.find("..") != group.npos)
             continue;
+        // The server may also have packs for newer versions of the app. In this version, their files must be
+        // loose ones, and are downloaded separately.
+        if (!IsPackGroup(group)) continue;
         if (group == "field_tex" && !hasCompressedTextures) continue;
         const auto sizeAt = [&fields](std::size_t i) {
             return std::clamp<std::int64_t>(ToNumber<std::int64_t>(fields[i]).value_or(0), 0, LargestFile);

@@ -14,4 +14,7 @@ bool IsSafePath(std::string_view path);
 // be a loose one.
 std::optional<std::string> PackGroup(std::string_view path);
 
+// Whether PackGroup returns this name for any path.
+bool IsPackGroup(std::string_view name);
+
 }  // namespace Velmora::World
