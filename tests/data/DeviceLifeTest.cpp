@@ -521,6 +521,19 @@ TEST_F(DeviceLife, DownloadsLostAndDamagedFilesAgain) {
     Start();
     ExpectAll("once the pack can be repaired");
 
+    // Older versions of the app stored all files as loose ones.
+    for (const auto& [path, bytes] : City) {
+        Files::CreateFolders(Files::Parent(Device.LooseFolder() + "/" + path));
+        Files::Replace(Device.LooseFolder() + "/" + path, bytes);
+    }
+    Files::DeleteTree(Device.PacksFolder());
+    Start();
+    ExpectAll("after an update from an older version");
+    EXPECT_TRUE(Logged("up to date")) << End.Log;
+    Files::DeleteTree(Device.PacksFolder());
+    Start();
+    ExpectAll("after the phone was restored from a backup without the packs");
+
     // Only a repair finds files whose content has changed on the disk.
     FileHandle(pack, FileHandle::Mode::Append).WriteAt(45'000, MadeUpBytes("spoilt", 10));
     Files::Replace(Folder / "data/assets/sound/fx.json", MadeUpBytes("spoilt", 3000));
@@ -603,6 +616,7 @@ TEST_F(DeviceLife, ReplacesDamagedFilesOnce) {
         const Phone::End end = Run(phone, Server);  // takes 10 s
         EXPECT_NE(end.Log.find(expected), std::string::npos) << first << "\n" << end.Log;
         if (isFolder) {  // the game has started without this folder, and changed nothing in it
+            EXPECT_TRUE(Files::Exists(folder / "data/manifest2.txt")) << "would hash all files of " << first;
             fs::permissions(first, fs::perms::owner_all);
             Run(phone, Server);
         }
@@ -622,6 +636,7 @@ TEST_F(DeviceLife, KeepsNewFilesWhileTheDiskCannotReadTheSavedList) {
     Start();
     std::filesystem::permissions(list, std::filesystem::perms::owner_all);
     ExpectAll("after a start without the list");
+    EXPECT_FALSE(Logged("doing without this file")) << "each start waits 10 s for the list\n" << End.Log;
 }
 
 TEST_F(DeviceLife, StartsTheGameWithoutFilesThatTheServerLacks) {

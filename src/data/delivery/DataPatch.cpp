@@ -58,11 +58,13 @@ void SaveList(std::string_view lines) {
     Files::SyncFolder(Platform::App::DataFolder);
 }
 
-// The saved list. Empty if there is none. Throws an IoException if it cannot be read.
-DataList ReadSavedList() {
+// The text of the saved list. Empty if there is none. Throws an IoException if it cannot be read.
+std::string ReadSavedText() {
     const std::string file = DataBundles::LocalList();
-    return DataBundles::Parse(Files::Exists(file) ? Files::ReadText(file) : "");
+    return Files::Exists(file) ? Files::ReadText(file) : "";
 }
+
+DataList ReadSavedList() { return DataBundles::Parse(ReadSavedText()); }
 
 // Saves the list if the device has none, so that the next start need not hash all files again. An existing
 // list stays as it is.
@@ -86,6 +88,17 @@ void DeleteUnfinished() {
     // root.
     if (!MayDeleteUnused() || Files::Exists(DataBundles::LocalHash())) return;
     DataBundles::DeleteUnfinished(GameData::Root(), ReadSavedList());
+}
+
+// Whether the saved list names a packed file that the device has neither in a pack nor as a loose file. This
+// happens if the phone was restored from a backup without the packs.
+bool LacksListedFiles() {
+    bool lacksFile = false;
+    ForEachFileLine(ReadSavedText(), [&lacksFile](std::string_view path, std::string_view line) {
+        if (lacksFile || DataPak::Has(path) || !DataPak::Group(path)) return;
+        lacksFile = !Files::Exists(GameData::Path(path)) && !DataBundles::Parse(line).empty();
+    });
+    return lacksFile;
 }
 
 // The path of the same texture or mesh in the other format: .png for .kqt, and .kqf for .zvt. Empty for all
@@ -162,13 +175,16 @@ void DataPatch::RunDemo(const std::stop_token& stop) {
 }
 
 void DataPatch::CleanUpDisk() {
+    bool lacksFiles = DataPak::Store().HasLostFiles();
     try {
+        // Throws if the disk cannot list the packs. Their files must not count as missing then.
         DataUnpack::DeleteLeftovers();
         DeleteUnfinished();
+        lacksFiles |= DataPak::On() && LacksListedFiles();
     } catch (const IoException& error) {
         Log::Warning(fmt::format("patch: {}", error.what()));
     }
-    if (!DataPak::Store().HasLostFiles()) return;
+    if (!lacksFiles) return;
     DataBundles::ForgetList();
     try {
         DataPak::Store().WriteOffLostFiles();

@@ -58,7 +58,8 @@ class DataPatch : public Platform::Component {
     // Does the whole patch, and notes whether it failed.
     void Run(const std::stop_token& stop);
     void RunDemo(const std::stop_token& stop);
-    // Deletes leftovers of interrupted downloads. If packs have lost files, makes the patch check every file.
+    // Deletes leftovers of interrupted downloads. If packs or files of packs are lost, makes the patch check
+    // every file.
     void CleanUpDisk();
     // Moves loose files into the packs. Older versions of the app stored all files as loose ones.
     void Migrate();
