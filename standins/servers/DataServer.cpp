@@ -186,7 +186,7 @@ void DataServer::Serve(Stream& stream) {
         std::span<const std::uint8_t> body = response.Body;
         constexpr std::string_view range = "\r\nRange: bytes=";
         if (const std::size_t rangeStart = request.Head.find(range);
-            rangeStart != std::string::npos && response.Status == 200) {
+            rangeStart != std::string::npos && response.Status == 200 && !response.IgnoresRange) {
             const std::size_t valueStart = rangeStart + range.size();
             const std::size_t valueEnd = request.Head.find('\r', valueStart);
             const auto ends =

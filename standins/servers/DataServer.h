@@ -54,6 +54,7 @@ class DataServer {
         // closes the connection after the response.
         std::string Headers;
         std::string Head;               // replaces the whole head unless it is empty
+        bool IgnoresRange = false;      // sends the whole body even if only a part was requested
         std::size_t CutAt = SIZE_MAX;   // closes the connection after this many bytes of the body
         std::int64_t BytesPerMs = 1e9;  // how fast the body is sent
         // Sends the response only after the next request has arrived over the same connection.

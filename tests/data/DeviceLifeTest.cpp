@@ -252,11 +252,14 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
     };
     addPart("cars", City["cars/a.kqm"], 20'001);
     addPart("ui", City["ui/a.png"], 10'000);
-    std::atomic<bool> isFirstUi = true, isFirstTexture = true;
+    std::atomic<bool> isFirstCity = true, isFirstTexture = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        // Once, the server sends the whole pack instead of the missing rest.
-        if (path == "/paks/ui.pak" && isFirstUi.exchange(false))
-            response.Head = "HTTP/1.1 200 OK\r\nContent-Length: 50000\r\n\r\n";
+        // The server sends the whole pack instead of the missing rest.
+        if (path == "/paks/ui.pak") response.IgnoresRange = true;
+        if (path == "/paks/field_kr.pak" && isFirstCity.exchange(false)) {
+            response.IgnoresRange = true;
+            response.Body = MadeUpBytes("a page about maintenance", 500);
+        }
         if (path == "/paks/field_tex.pak" && isFirstTexture.exchange(false)) response.Body[1000] ^= 1;
     });
     Start();

@@ -273,8 +273,11 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t first, std
                             path, _host, first, last));
     const HttpHead head = stream.ReadHead();
     if (head.Status() / 100 == 4) throw PackGoneException(std::string(head.StatusLine()));
-    if (!head.Text.starts_with("HTTP/1.1 206") && !(first == 0 && head.IsOk()))
-        throw IoException(std::string(head.StatusLine()));
+    // Some servers ignore the range and send the whole pack, so skip the bytes that the file already has. A
+    // response of any other length is not the pack, but for example a page about maintenance.
+    const bool isWhole = head.IsOk() && head.LastNumber("Content-Length") == last + 1;
+    if (!isWhole && !head.Text.starts_with("HTTP/1.1 206")) throw IoException(std::string(head.StatusLine()));
+    if (isWhole && stream.ReadPieces(first, [](auto) {}) > 0) throw IoException("download broke");
     FileHandle target(file, FileHandle::Mode::Append);
     const std::int64_t missing = stream.ReadPieces(last - first + 1, [&](auto piece) {
         target.Write(piece);
