@@ -84,6 +84,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
         ByteBuffer Record;  // follows the good record
         std::string Error;
         std::size_t CutAt = SIZE_MAX;
+        bool IsWasted = false;  // whether the record has a whole file that cannot be stored
     };
     for (const Case& test : std::vector<Case>{
              {"nothing wrong", {}, ""},
@@ -94,9 +95,10 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
              {"half a path", Record("a/x", 9, "123456789"), "server closed", good.size() + 3},
              {"a path that leads outside", Record("../outside", 1, "x"), ""},
              {"a path from the root", Record(folder / "outside", 1, "x"), ""},
-             {"a path through a file", Record("a/good/x", 1, "x"), ""},
-             {"a path that is too long for the disk", Record(std::string(300, 'x'), 1, "x"), ""},
-             {"a file other than the listed one", Record("a/listed", 1, "x"), ""},
+             {"a path through a file", Record("a/good/x", 1, "x"), "", SIZE_MAX, true},
+             {"a path that is too long for the disk", Record(std::string(300, 'x'), 1, "x"), "", SIZE_MAX,
+              true},
+             {"a file other than the listed one", Record("a/listed", 1, "x"), "", SIZE_MAX, true},
              {"a file that is not there", Record("a/x", -1, ""), ""},
          }) {
         server.ChangeResponses([&](const std::string&, Demo::DataServer::Response& response) {
@@ -112,6 +114,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
         EXPECT_EQ(ErrorOf([&] { bundles.Bundle(conn, {"a/good"}, list, folder / "root", got); }), test.Error)
             << test.What;
         EXPECT_EQ(got.contains("a/last"), test.Error.empty()) << test.What;
+        EXPECT_EQ(bundles.HasWastedFiles, test.IsWasted) << test.What;
         got.erase("a/last");
         EXPECT_EQ(got, DataPathSet{"a/good"}) << test.What;
         // Files that must be downloaded again do not count.

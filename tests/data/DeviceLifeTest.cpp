@@ -13,6 +13,7 @@
 #include <set>
 #include <thread>
 
+#include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/Random.h"
 #include "base/WorkerPool.h"
@@ -266,7 +267,30 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
     for (const char* error : {"cars.pak: 20001 of 20000 bytes", "data download: HTTP/1.1 200 OK, again",
                               "field_tex.pak came wrong ("})
         EXPECT_TRUE(Logged(error)) << error << "\n" << End.Log;
+    EXPECT_FALSE(Logged("field_kr.pak came wrong")) << End.Log;
     ExpectAll("after the first run");
+}
+
+// Otherwise, the player may pay for the same wrong data every 5 seconds, until the server is repaired.
+TEST_F(DeviceLife, WaitsLongerAfterEachDownloadInVain) {
+    Publish("one");
+    std::atomic<int> tries = 0;  // that have ended
+    std::atomic<std::int64_t> lastFailure = Clock::Milliseconds(), longestPause = 0;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        if (path.starts_with("/manifest2"))
+            longestPause = std::max<std::int64_t>(longestPause, Clock::Milliseconds() - lastFailure);
+        if (path.starts_with("/perf")) {  // the app sends a report after each try
+            lastFailure = Clock::Milliseconds();
+            ++tries;
+        }
+        // As if a publication had stopped half-way: a pack is old, and its list is missing.
+        if (tries == 0 && path == "/paks/cars.pak") response.Body[0] ^= 1;
+        if (tries == 0 && path == "/paks/cars.list") response.Status = 404;
+        if (tries == 1 && path == "sound/fx.json") response.Body[0] ^= 1;
+    });
+    Start();
+    EXPECT_GE(longestPause, 9'500) << End.Log;
+    ExpectAll("once the server is repaired");
 }
 
 TEST_F(DeviceLife, FinishesAPatchInStepsWhenTheDiskGetsSpace) {

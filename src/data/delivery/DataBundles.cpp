@@ -221,9 +221,13 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
             Log::Warning(fmt::format("data: {} came wrong ({} bytes, {}; list {}, {})", path, size, hash,
                                      listed->second.Size, listed->second.Hash));
             file.DeletePart();
+            HasWastedFiles = true;
             continue;
         }
-        if (!file.Store()) continue;
+        if (!file.Store()) {
+            HasWastedFiles = true;
+            continue;
+        }
         got.insert(std::move(path));
         ++Done;
     }

@@ -73,7 +73,10 @@ void DataUnpack::Run(const std::stop_token& stop) {
     const std::string& device = Platform::Device::Model;
     const std::int64_t start = Clock::Milliseconds();
     const auto seconds = [start] { return (Clock::Milliseconds() - start) / 1000; };
+    constexpr std::chrono::seconds shortestPause{5}, longestPause{600};
+    std::chrono::seconds nextLongPause = shortestPause;
     for (int attempt = 1;; ++attempt) {
+        std::chrono::seconds pause = shortestPause;
         _report.clear();
         // After about a minute, the server may have another version that needs less space, so ask it again.
         if (attempt % 12 == 0) _neededSpace = {};
@@ -95,8 +98,13 @@ void DataUnpack::Run(const std::stop_token& stop) {
                 *host, "firstdata", device,
                 fmt::format("try {} FAILED after {} s: {} | {}", attempt, seconds(), error.what(), _report),
                 stop);
+            // The server may send the same wrong files for hours, so wait twice as long each time.
+            if (dynamic_cast<const WastedDownloadException*>(&error)) {
+                pause = nextLongPause;
+                nextLongPause = std::min(2 * nextLongPause, longestPause);
+            }
         }
-        if (!SleepUnlessStopped(stop, std::chrono::seconds(5))) return;
+        if (!SleepUnlessStopped(stop, pause)) return;
         Set<std::optional<std::string>>(_error, std::nullopt);
         Set<std::shared_ptr<DataBundles>>(_bundles, nullptr);
         _got = _size = 0;
@@ -175,8 +183,11 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
                           megabytes);
     _neededSpace = spaceFor(need);
     _neededSpace.Check();
-    if (const auto failed = bundles->Fetch(need, list, part, {}); !failed.empty())
-        throw IoException(fmt::format("{} ไฟล์โหลดไม่สำเร็จ", failed.size()));
+    if (const auto failed = bundles->Fetch(need, list, part, {}); !failed.empty()) {
+        const std::string error = fmt::format("{} ไฟล์โหลดไม่สำเร็จ", failed.size());
+        if (bundles->HasWastedFiles) throw WastedDownloadException(error);
+        throw IoException(error);
+    }
     PutInPlace(part, *text);
     _fileCount = static_cast<int>(list.size());
 }

@@ -92,9 +92,10 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     ThrowIfStopped(_stop);
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
                           packs.size(), unchangedFiles.size(), DataPak::Store().Summary()));
-    if (!errors.empty())
-        throw IoException(fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front()));
-    return unchangedFiles;
+    if (errors.empty()) return unchangedFiles;
+    const std::string text = fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front());
+    if (_hasWastedPack) throw WastedDownloadException(text);
+    throw IoException(text);
 }
 
 void PackDownload::MakeSpace(const std::vector<Pack>& packs, NeededSpace& space) const {
@@ -167,6 +168,7 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     } catch (const IoException&) {
         // The disk may have lost bytes, but a second sync would succeed.
         Files::Delete(part);
+        _hasWastedPack = true;
         throw;
     }
     DataPak::Store().InstallPack(pack.Group, part, contents.Index);
@@ -207,6 +209,7 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
     }
     if (hash != pack.Hash) {
         Files::Delete(part);
+        _hasWastedPack = true;
         throw IoException(fmt::format("{} came wrong ({}, server {})", name, hash, pack.Hash));
     }
     if (fromCdn == DataCdn::Ok) DataCdn::Good();
