@@ -20,6 +20,9 @@ struct Settings {
     // Unlike the usual pin, this hash does not cover the name of the key's algorithm. For an RSA key:
     // openssl x509 -in server.pem -pubkey -noout | openssl rsa -pubin -RSAPublicKey_out -outform DER |
     //     openssl sha256 -binary | base64
+    // The app accepts no other key, so renew the server's certificate with the same key. If the key must
+    // change, give the next version of the app another host. Keep the old host and its key for older
+    // versions: without its answer, they cannot even ask the player to update.
     static inline std::string DataServerPin;
     // The folder with the game data on a computer. Phones store it in the app's own folder.
     static inline std::string DevelopmentDataRoot = "gamedata";
