@@ -379,5 +379,37 @@ TEST(ArrayBatch, MergesLargeSurfacesAndAllMipLevels) {
         EXPECT_EQ(array->Level(layer, level)[0], byte) << layer << ' ' << level;
 }
 
+TEST(ArrayBatch, DoesNotMergeADamagedSurfaceWithOthers) {
+    MainThread::Claim();
+    struct Triangles {
+        std::vector<std::uint16_t> Indices;
+        float Size = 1;
+    };
+    const Triangles whole{{0, 1, 2}};
+    // The second triangle has a vertex that does not exist, or is incomplete, or the box is damaged.
+    for (const Triangles& damaged : {Triangles{{0, 1, 2, 0, 1, 3}}, {{0, 1, 2, 0}}, {{0, 1, 2}, NAN}}) {
+        ZvtTile tile;
+        StreamWriter data;
+        for (const Triangles& surface : {damaged, whole, whole}) {
+            tile.Groups.push_back({.Texture = "road",
+                                   .Vertices = 3,
+                                   .Indices = static_cast<int>(surface.Indices.size()),
+                                   .VertexAt = data.Bytes.size(),
+                                   .IndexAt = data.Bytes.size() + 3 * ZvtTile::VertexSize,
+                                   .IndexSize = 2,
+                                   .Bounds = {{}, Vec3::One() * surface.Size}});
+            data.Zeros(3 * ZvtTile::VertexSize);
+            for (const std::uint16_t index : surface.Indices) data(index);
+        }
+        tile.Data = data.Bytes;
+        auto plan = ArrayBatch::Make(tile, [](const auto&) { return std::optional(KqtTexture()); }, {});
+        ASSERT_EQ(plan.Groups.size(), 1u);
+        const auto merged = ArrayBatch::MakeMesh(plan.Groups[0]);
+        EXPECT_EQ(merged->Triangles(), (std::vector<std::uint32_t>{0, 1, 2, 3, 4, 5}));
+        EXPECT_EQ(merged->Box.Half, Vec3::One());
+        EXPECT_EQ(tile.MakeMesh(tile.Groups[0])->Triangles(), (std::vector<std::uint32_t>{0, 1, 2}));
+    }
+}
+
 }  // namespace
 }  // namespace Velmora::World

@@ -1,6 +1,7 @@
 #include "world/city/ArrayBatch.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <tuple>
 #include <utility>
@@ -27,6 +28,22 @@ struct KqtFile {
     std::optional<Texture::Shape> Shape;  // no value if the file is missing or damaged
 };
 
+// Returns an index of a surface. It counts from the surface's first vertex.
+std::uint32_t IndexAt(const ZvtTile& tile, const ZvtTile::Group& group, int i) {
+    const std::uint8_t* stored = &tile.Data[group.IndexAt + static_cast<std::size_t>(i * group.IndexSize)];
+    return group.IndexSize == 2 ? LoadLittle<std::uint16_t>(stored) : LoadLittle<std::uint32_t>(stored);
+}
+
+// Whether a surface has a valid box and only complete triangles whose vertices exist. Otherwise, it would
+// tear or hide the surfaces that are merged with it.
+bool IsWhole(const ZvtTile& tile, const ZvtTile::Group& group) {
+    const Vec3& half = group.Bounds.Half;
+    if (!std::isfinite(half.X + half.Y + half.Z)) return false;
+    for (int i = 0; i < group.Indices; ++i)
+        if (IndexAt(tile, group, i) >= static_cast<std::uint32_t>(group.Vertices)) return false;
+    return group.Indices % 3 == 0;
+}
+
 // Adds a surface to a merged mesh, whose buffers are already large enough. `vertexCount` and `indexCount` say
 // how much of them is filled.
 void Append(ArrayBatch::Merged& merged, const ZvtTile& tile, const ZvtTile::Group& group,
@@ -49,11 +66,7 @@ void Append(ArrayBatch::Merged& merged, const ZvtTile& tile, const ZvtTile::Grou
         source += ZvtTile::VertexSize;
     }
     for (int i = 0; i < group.Indices; ++i) {
-        const std::uint8_t* stored =
-            &tile.Data[group.IndexAt + static_cast<std::size_t>(i * group.IndexSize)];
-        const std::uint32_t index =
-            (group.IndexSize == 2 ? LoadLittle<std::uint16_t>(stored) : LoadLittle<std::uint32_t>(stored)) +
-            static_cast<std::uint32_t>(vertexCount);
+        const std::uint32_t index = IndexAt(tile, group, i) + static_cast<std::uint32_t>(vertexCount);
         const auto position = static_cast<std::size_t>(indexCount + i);
         if (merged.U16())
             StoreLittle(&merged.Indices[position * 2], static_cast<std::uint16_t>(index));
@@ -113,7 +126,7 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textur
         const ZvtTile::Group& group = tile.Groups[i];
         if (group.Texture.empty() || (skip && skip(i))) continue;
         const auto& shape = fileOf(group.Texture).Shape;
-        if (!shape) continue;
+        if (!shape || !IsWhole(tile, group)) continue;
         const bool isCutOut = group.Alpha || group.Texture.ends_with('@');
         const Key key(isCutOut ? "" : group.Light, isCutOut, shape->Width, shape->Height, shape->Format,
                       shape->Levels);

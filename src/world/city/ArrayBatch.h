@@ -43,8 +43,8 @@ class ArrayBatch {
 
     // Returns the content of a texture's ".kqt" file, or no value if there is no such file.
     using TextureFile = std::function<std::optional<ByteBuffer>(const std::string& texture)>;
-    // Finds the surfaces that can be merged, and merges their vertices and indices. Surfaces for which skip()
-    // returns true stay separate. Any thread may call it.
+    // Finds the surfaces that can be merged, and merges their vertices and indices. Damaged surfaces, and
+    // those for which skip() returns true, stay separate. Any thread may call it.
     static Plan Make(const ZvtTile& tile, const TextureFile& textureFile,
                      const std::function<bool(std::size_t surface)>& skip);
 
