@@ -43,7 +43,10 @@ TexturePtr Read(const std::string& path, bool isLinear) {
     if (!GameData::Exists(path)) return nullptr;
     const auto texture = std::make_shared<Texture2D>(
         Platform::Texture::Shape{.Levels = Platform::Texture::AllLevels, .IsLinear = isLinear});
-    if (!texture->LoadPng(GameData::Bytes(path))) return nullptr;
+    if (!texture->LoadPng(GameData::Bytes(path))) {
+        Log::Warning(path + ": damaged or unreadable");
+        return nullptr;
+    }
     texture->Wrap = Platform::WrapMode::Repeat;
     texture->Filter = Platform::FilterMode::Trilinear;
     texture->Anisotropy = 4;

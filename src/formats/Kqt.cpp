@@ -112,7 +112,7 @@ Kqt::TextureAsset Kqt::Png(const std::string& relPng) {
     const TextureAsset& texture = known.Get(*path, [&path] {
         const auto read = [&path] { return Read(GameData::Bytes(*path)); };
         const TextureAsset made(Fetched().TakeOrMake(*path, read));
-        if (!made) return made;
+        if (!made) throw InvalidDataException("damaged");
         made->Recreate = [path = *path] { return TextureAsset(Read(GameData::Bytes(path))); };
         made->IsRecreateThreadSafe = true;
         return made;

@@ -224,6 +224,7 @@ TEST_F(GameDataTest, DoesNotWaitInEveryFrameForAFailingDisk) {
 
 TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
     Testing::InFreshProcess([] {
+        const Testing::CaughtLog log;
         // An image of one red pixel.
         const ByteBuffer png = {0x89, 'P', 'N', 'G', 13,  10,   26,   10,   0,    0,    0,    13,
                                 'I',  'H', 'D', 'R', 0,   0,    0,    1,    0,    0,    0,    1,
@@ -261,6 +262,8 @@ TEST_F(GameDataTest, KeepsTexturesButTriesAgainAfterDiskErrors) {
         EXPECT_TRUE(GameData::UiPng("fine") == fine);
         EXPECT_FALSE(GameData::UiPng("broken"));
         EXPECT_FALSE(GameData::PngOrThrow("ui/broken.png"));
+        EXPECT_EQ(log.Count("ui/broken.png: "), 1);
+        EXPECT_EQ(log.Count("ui/late.png"), 0);
 
         Files::Replace(GameData::Path("ui/ahead.png"), png);
         std::thread([] { GameData::FetchPng("ui/ahead.png"); }).join();

@@ -93,6 +93,7 @@ TEST_F(KqtTest, PrefersTheCompressedFileToThePng) {
     EXPECT_EQ(Kqt::Png("wall.png"), wall);
     EXPECT_EQ(Kqt::Png("only.png")->Width(), 1);
     EXPECT_EQ(Kqt::Png("broken.png")->Width(), 1);
+    EXPECT_EQ(Logged.Count("broken.kqt: "), 1);
     EXPECT_FALSE(Kqt::Png("missing.png"));
 
     // The phone takes away the graphics memory.

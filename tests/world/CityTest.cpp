@@ -605,6 +605,7 @@ TEST_F(CityTest, FinishesAllTilesDespiteDamagedFilesAndFailingHandlers) {
     Write("field/th/th_1000_1000.col", {'Z', 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0});
     Write("field/th/th_1001_1000.props", StreamWriter()(1u).ShortText("lamp").Zeros(60).Bytes);
     Write("xref/q9x_xref.0m", StreamWriter()(1u, 2u).Bytes);
+    Write("field/tex/road.kqt", ByteBuffer(100));
     const auto fail = [](const auto&...) { throw InvalidDataException("a handler that fails"); };
     FieldTriangles field;
     _city->TileParsed().Add(fail);
@@ -620,7 +621,7 @@ TEST_F(CityTest, FinishesAllTilesDespiteDamagedFilesAndFailingHandlers) {
     EXPECT_EQ(field.TriangleCount(), 4);
     for (const char* line :
          {"city: tile (1000, 1000) road ends: ", "city: field/th/th_1000_1000.col: no collision file",
-          "city: tile th_1000_1000 prop collision: ", "xref/q9x_xref.0m: "})
+          "city: tile th_1000_1000 prop collision: ", "xref/q9x_xref.0m: ", "city: texture road: "})
         EXPECT_GT(_log.Count(line), 0) << line;
     _city->SwitchArea("kr", {});
     EXPECT_EQ(_city->Object()->ChildCount(), 0u);

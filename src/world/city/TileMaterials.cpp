@@ -27,16 +27,17 @@ using namespace Platform;
 static std::shared_ptr<Texture2D> Read(const std::string& name) {
     const std::string kqt = "field/tex/" + name + ".kqt";
     const std::string png = "field/tex/" + name + ".png";
-    std::exception_ptr unreadKqt;
+    std::exception_ptr kqtError;
     if (Kqt::Supported() && GameData::Exists(kqt)) {
         try {
             if (auto texture = Kqt::Read(GameData::Bytes(kqt))) return texture;
+            kqtError = std::make_exception_ptr(InvalidDataException("damaged .kqt file"));
         } catch (const IoException&) {
-            unreadKqt = std::current_exception();
+            kqtError = std::current_exception();
         }
     }
     if (!GameData::Exists(png)) {
-        if (unreadKqt) std::rethrow_exception(unreadKqt);
+        if (kqtError) std::rethrow_exception(kqtError);
         return nullptr;
     }
     auto texture = std::make_shared<Texture2D>(1, 1);
