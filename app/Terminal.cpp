@@ -1,7 +1,8 @@
 #include "app/Terminal.h"
 
-#include <fmt/format.h>
+#include <fmt/chrono.h>
 
+#include <chrono>
 #include <cstdio>
 #include <mutex>
 
@@ -23,6 +24,14 @@ void Print(std::FILE* to, std::string_view line) {
     std::fflush(to);
 }
 
+// Returns the current time in UTC, such as "2024-05-31T18:04:09.250Z".
+std::string TimeText() {
+    using namespace std::chrono;
+    const auto now = floor<milliseconds>(system_clock::now());
+    const auto second = floor<seconds>(now);
+    return fmt::format("{:%Y-%m-%dT%H:%M:%S}.{:03}Z", fmt::gmtime(second), (now - second).count());
+}
+
 // Removes the prefix if the line begins with it. Returns whether it did.
 bool RemovePrefix(std::string_view& line, std::string_view prefix) {
     const bool hasPrefix = line.starts_with(prefix);
@@ -37,7 +46,7 @@ Terminal::Terminal(const std::string& logFile) : _log(logFile) {
         const std::string printable = Log::Printable(loggedLine);
         std::string_view line = printable;
         constexpr std::string_view marks[] = {"", "warning: ", "error: "};
-        std::string text = fmt::format("{}{}\n", marks[static_cast<int>(level)], line);
+        std::string text = fmt::format("{} {}{}\n", TimeText(), marks[static_cast<int>(level)], line);
         if (level == Log::Level::Error) text += TraceOfThrowOrHere();
         const bool isGame = RemovePrefix(line, "game: ");
         if (level == Log::Level::Error) {

@@ -1,5 +1,5 @@
 // Shows the important part of the log on the terminal: the steps of the start, the lines of the game logic,
-// errors, and warnings about downloads. The complete log is written to a file.
+// errors, and warnings about downloads. The complete log is written to a file, with the time in UTC.
 #pragma once
 
 #include <optional>
