@@ -36,15 +36,17 @@ void DeadReckoning::Add(const GopCarStatus& state) {
                   (sent.Direction - _sent.Direction) * (1 / passed)};
         // If a frame of the sender takes long, its state is sent late, but with the position from the
         // beginning of the frame. The next state follows soon. So the car seems to be slow before the late
-        // state, and far too fast after it. The average of both speeds is right. But a car that stood still
-        // before the late state was put somewhere else.
-        constexpr float leap = 1.5f;
-        constexpr float slowest = 1;  // metres per second; a slower car counts as standing still
-        const float lastSpeed = _change ? Length(_change->Position) : 0;
-        if (lastSpeed > slowest && _gap > leap * passed && Length(change->Position) > leap * lastSpeed) {
+        // state, and far too fast after it. The average of both speeds is right. But if even the average is
+        // many times the speed before, the car was put somewhere else.
+        constexpr float leap = 1.5f, impossibleLeap = 20;  // times the speed before
+        if (_change && _gap > leap * passed) {
             const float part = passed / (_gap + passed);
-            change = {_change->Position + (change->Position - _change->Position) * part,
-                      _change->Direction + (change->Direction - _change->Direction) * part};
+            const Pose average = {_change->Position + (change->Position - _change->Position) * part,
+                                  _change->Direction + (change->Direction - _change->Direction) * part};
+            const float lastSpeed = Length(_change->Position);
+            if (Length(change->Position) > leap * lastSpeed &&
+                Length(average.Position) < impossibleLeap * lastSpeed)
+                change = average;
         }
         // No car is so fast, or changes its speed so much between two states: it was put somewhere else.
         constexpr float impossibleSpeed = 150, impossibleChange = 50;  // metres per second

@@ -94,12 +94,15 @@ TEST(DeadReckoning, StaysCloseToTheTruePositionWhateverHappens) {
     newcomer.Position.Y += 1000;
     EXPECT_LT(newcomer.Drive(10), 1.5f) << "after a car with only one state was put somewhere else";
 
-    newcomer.Speed = 0;
-    newcomer.Drive(10);
-    newcomer.Drive(1, /*sendsStates*/ false);
-    newcomer.Drive(1);
-    newcomer.Position.Y += 12;
-    EXPECT_LT(newcomer.Drive(10), 1.5f) << "after a standing car was put aside, and a state was lost before";
+    for (const float speed : {0.0f, 0.2f, 0.9f}) {
+        newcomer.Speed = speed;
+        newcomer.Drive(10);
+        newcomer.Drive(1, /*sendsStates*/ false);
+        newcomer.Drive(1);
+        newcomer.Position.Y += 12;
+        EXPECT_LT(newcomer.Drive(10), 1.5f)
+            << "after a car at " << speed << " m/s was put aside, and a state was lost before";
+    }
 }
 
 // While another app is in front, the clock of the game stands still, but states arrive.
@@ -118,28 +121,32 @@ TEST(DeadReckoning, IsAtTheTruePositionWhenThePlayerReturnsFromAnotherApp) {
 // sent at the end of this time, with the position from the beginning. The next frame sends another state,
 // which arrives together with the late one every other time.
 TEST(DeadReckoning, MovesACarEvenlyWhosePhoneStutters) {
-    Driver driver;
-    const float step = driver.Speed / 30;  // metres in each frame
-    float worst = 0;
-    for (int frame = 0; frame < 900; ++frame) {
-        Frame::Run(1 / 30.0);
-        driver.Time += frame % 3 == 0 ? 34 : 33;
-        driver.Position.X += step;
-        const int sinceStutter = frame % 90;
-        const int delay = frame / 90 % 2;  // of the late state, in frames
-        if (sinceStutter == 3 + delay) {
-            driver.Time -= 33 * delay;
-            driver.Position.X -= step * static_cast<float>(sinceStutter);
-            driver.SendState();
-            driver.Time += 33 * delay;
-            driver.Position.X += step * static_cast<float>(sinceStutter);
+    for (const float speed : {14.0f, 1.2f, 0.1f}) {
+        Driver driver;
+        driver.Speed = speed;
+        const float step = speed / 30;  // metres in each frame
+        float worst = 0;
+        for (int frame = 0; frame < 900; ++frame) {
+            Frame::Run(1 / 30.0);
+            driver.Time += frame % 3 == 0 ? 34 : 33;
+            driver.Position.X += step;
+            const int sinceStutter = frame % 90;
+            const int delay = frame / 90 % 2;  // of the late state, in frames
+            if (sinceStutter == 3 + delay) {
+                driver.Time -= 33 * delay;
+                driver.Position.X -= step * static_cast<float>(sinceStutter);
+                driver.SendState();
+                driver.Time += 33 * delay;
+                driver.Position.X += step * static_cast<float>(sinceStutter);
+            }
+            if (sinceStutter == 4 || (sinceStutter > 4 && sinceStutter % 3 == 0)) driver.SendState();
+            const float last = driver.Car.Position().X;
+            driver.Car.Update();
+            if (frame >= 30) worst = std::max(worst, std::abs(driver.Car.Position().X - last - step));
         }
-        if (sinceStutter == 4 || (sinceStutter > 4 && sinceStutter % 3 == 0)) driver.SendState();
-        const float last = driver.Car.Position().X;
-        driver.Car.Update();
-        if (frame >= 30) worst = std::max(worst, std::abs(driver.Car.Position().X - last - step));
+        EXPECT_LT(worst, 0.64f * step)
+            << "metres that a car at " << speed << " m/s moves too far in a frame, or not far enough";
     }
-    EXPECT_LT(worst, 0.3f) << "metres that the car moves too far in a frame, or not far enough";
 }
 
 TEST(DeadReckoning, StopsACarWhosePlayerLeavesTheApp) {
