@@ -94,6 +94,7 @@ Coroutine LoginScreen::LogIn(std::string error) {
             QuitWithError(*refusal);
             co_return;
         }
+        ReportStep(*refusal);
         // The player can correct the input and try again.
         _error->Text = *refusal;
         button->IsUsable = true;
@@ -131,10 +132,9 @@ Coroutine LoginScreen::ChooseCharacter() {
 }
 
 void LoginScreen::LogInAgain(const std::string& error) {
-    if (ContinuesByItself())
-        QuitWithError(error);
-    else
-        RunCoroutine(LogIn(error));
+    if (ContinuesByItself()) return QuitWithError(error);
+    ReportStep(error);
+    RunCoroutine(LogIn(error));
 }
 
 Coroutine LoginScreen::ClickForAbsentPlayer(std::string screenshot) {

@@ -69,7 +69,8 @@ TEST(LoginScreen, SurvivesClicksInEveryFrameAndALostConnection) {
 }
 
 TEST(LoginScreen, LogsInEachTimeThePlayerPressesReturn) {
-    const Demo::GameServer server({.KeepsMessages = true, .LoginResult = 0});
+    const Demo::GameServer server({.KeepsMessages = true, .LoginResult = 0, .LoginError = 7});
+    const Testing::CaughtLog log;
     GameClient client;
     const auto login = ShowLoginScreen(client, server);
     const auto button = SceneObject::Find("Login")->GetAll<Button>()[0];
@@ -80,6 +81,7 @@ TEST(LoginScreen, LogsInEachTimeThePlayerPressesReturn) {
             return server.Count<Protocol::GameServer::PqUserLogin>("game") == logins && button->IsUsable;
         };
         EXPECT_TRUE(RunUntil(isRefused)) << "login " << logins;
+        EXPECT_EQ(log.Count("(error 7)"), logins) << "The log must say why.\n" << log;
         Input::ReleaseKey(Key::Return);
     }
     Destroy(login->Object());
@@ -88,8 +90,8 @@ TEST(LoginScreen, LogsInEachTimeThePlayerPressesReturn) {
 // This is the state of every new account.
 TEST(LoginScreen, ReturnsToTheLoginIfTheAccountHasNoCharacter) {
     const Demo::GameServer server({.HasCharacter = false});
-    const Testing::CaughtLog log;
     for (const bool isUnattended : {false, true}) {
+        const Testing::CaughtLog log;
         GameClient client;
         const auto login = ShowLoginScreen(client, server, isUnattended ? "-unattended 1000000" : "");
         SceneObject::Find("Login")->GetAll<Button>()[0]->Clicked();
@@ -100,7 +102,7 @@ TEST(LoginScreen, ReturnsToTheLoginIfTheAccountHasNoCharacter) {
         };
         EXPECT_TRUE(RunUntil([&] { return App::IsQuitting || showsReason(); }));
         EXPECT_EQ(App::IsQuitting.exchange(false), isUnattended) << log;
-        EXPECT_EQ(log.Count("game: The account has no character."), isUnattended) << log;
+        EXPECT_EQ(log.Count("game: The account has no character."), 1) << log;
         Destroy(login->Object());
     }
 }
