@@ -28,7 +28,8 @@ std::shared_ptr<Packet> Wire::Obj(PacketReader& reader) {
     const NestingGuard guard;
     const std::uint32_t id = reader.U32();
     const Core::Packets::PacketClass* type = PacketRegistry::Find(id);
-    if (!type) throw PacketFormatException(fmt::format("embedded object of unknown class 0x{:08x}", id));
+    if (!type || type->IsLocal)
+        throw PacketFormatException(fmt::format("embedded object of unknown class 0x{:08x}", id));
     auto message = type->Create();
     message->Read(reader);
     return message;

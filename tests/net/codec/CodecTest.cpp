@@ -35,6 +35,10 @@ template <class C> void TestMessage::Each(C& c) {
 }
 PACKET_CODE(TestMessage)
 
+struct TestLocal : Core::Packets::LocalPacket<TestLocal> {
+    PACKET_NAME(TestLocal)
+};
+
 struct TestClash : PacketOf<TestClash> {
     PACKET_NAME_AS(TestClash, "TestClash", TestMessage::ClassId)
     template <class C> void Each(C&) {}
@@ -123,6 +127,14 @@ TEST(Codec, ErrorsSayWhatIsMissingAndWhere) {
     std::uint32_t first, second;
     EXPECT_EQ(ErrorOf<PacketFormatException>([&] { FieldReader{reader}(first, second); }),
               "need 4 bytes at 4, have 2");
+}
+
+TEST(Codec, RefusesEmbeddedMessagesThatAreOnlyUsedInsideTheClient) {
+    PacketWriter writer(0);
+    Wire::Obj(writer, TestLocal());
+    const ByteBuffer bytes = writer.ToArray();
+    PacketReader reader(bytes);
+    EXPECT_THROW(Wire::Obj(reader), PacketFormatException);
 }
 
 TEST(Codec, RefusesMessagesThatAreNestedTooDeeply) {
