@@ -10,6 +10,7 @@
 #include "net/messages/CarStates.h"
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Handshake.h"
+#include "net/messages/LoginMessages.h"
 #include "net/messages/Relay.h"
 #include "net/transport/PacketCipher.h"
 #include "net/transport/TcpStream.h"
@@ -123,6 +124,15 @@ void ClientCore::RouteTo(const std::shared_ptr<Connection>& agent,
     for (const std::uint32_t id : classIds) AgentOfClass[id] = agent;
 }
 
+void ClientCore::ForgetRelayAndAgents(const Connection& from) {
+    const std::scoped_lock lock(Mutex);
+    if (Game.get() != &from) return;
+    StopRelay();
+    AgentOfClass.clear();
+    for (const auto& [name, agent] : std::exchange(Agents, {}))
+        if (agent->IsOpen()) Replaced.push_back(agent);
+}
+
 void ClientCore::FailIfDisposed() const {
     if (!Life) throw InvalidOperationException("the client is disposed of");
 }
@@ -143,7 +153,10 @@ void ClientCore::Receive(const std::string& name, const Message& message, const 
             std::int64_t{static_cast<const PcTimeSync_GS&>(*message).F10} - Clock::MillisecondsWithSleep();
         ClockSynced = true;
     }
-    if (type == &ClassOf<MobileUdp>) StartRelay(static_cast<const MobileUdp&>(*message));
+    // After this reply, the server assigns a relay and agent servers again, or none. Until then, the messages
+    // that the game still sends to those of an earlier login must not go to a server that does not know it.
+    if (type == &ClassOf<PrUserLogin>) ForgetRelayAndAgents(from);
+    if (type == &ClassOf<MobileUdp>) StartRelay(static_cast<const MobileUdp&>(*message), from);
     ReplyWaits.Offer(message, &from);
     AddToInbox(name, message, length);
 }
@@ -166,11 +179,13 @@ bool ClientCore::IsInboxFull() const {
     return UnreadBytes >= limit && !IsDisposed();
 }
 
-void ClientCore::StartRelay(const MobileUdp& slot) {
+void ClientCore::StartRelay(const MobileUdp& slot, const Connection& from) {
     std::shared_ptr<UdpRelay> relay;
     try {
         const auto self = Hold();
         std::scoped_lock lock(Mutex);
+        // A connection from before the login may still deliver a late reply.
+        if (Game && from.Id() < Game->Id()) return;
         StopRelay();
         if (!Life || !Game || !Game->Remote()) return;
         if (slot.Port > 65535) throw ArgumentException(fmt::format("port {} is out of range", slot.Port));

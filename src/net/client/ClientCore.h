@@ -163,8 +163,12 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     void AddToInbox(const std::string& name, const Message& message, std::size_t length);
     // Whether the game logic is so far behind with Poll that connections must stop reading, to save memory.
     bool IsInboxFull() const;
-    // Connects to the relay slot that the server has assigned, in place of the previous one.
-    void StartRelay(const MobileUdp& slot);
+    // Stops the relay, and counts the connections to all agent servers as replaced. Does nothing if `from`,
+    // the connection on which the reply to a login has arrived, belongs to an earlier login.
+    void ForgetRelayAndAgents(const Connection& from);
+    // Connects to the relay slot that the server has assigned, in place of the previous one. Does nothing if
+    // `from`, the connection to that server, belongs to an earlier login.
+    void StartRelay(const MobileUdp& slot, const Connection& from);
 
     // The caller of the following functions must hold Mutex.
 

@@ -43,10 +43,10 @@ namespace Velmora::Protocol::GameServer {
 struct ClientCore;
 struct PrSelectCharacter;
 
-// Poll delivers this message when a connection has closed, unless the client already had a newer connection
-// to the same server. The game can continue without an agent server, but not without the game server. After a
-// new login, Poll may still deliver this message for a connection that had closed before. So end the game
-// only if GameClient::Connected() is false, too.
+// Poll delivers this message when a connection has closed, unless a newer connection to the same server or a
+// new login had already replaced it. The game can continue without an agent server, but not without the game
+// server. After a new login, Poll may still deliver this message for a connection that had closed before. So
+// end the game only if GameClient::Connected() is false, too.
 struct Disconnected : Core::Packets::LocalPacket<Disconnected> {
     PACKET_NAME(Disconnected)
 
@@ -133,7 +133,8 @@ class GameClient {
     bool UdpOn() const;
     // The number of car states received through the relay since it was last opened.
     std::int32_t UdpStates() const;
-    // The port of the relay that the server has assigned to this client, or 0 if it has not yet assigned any.
+    // The port of the relay that was last assigned to this client, even before a new login. 0 if there was
+    // none yet.
     std::int32_t UdpSlotPort() const;
 
     // Returns the number of the region that contains this position. Regions are squares of 512 x 512 metres.

@@ -70,7 +70,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // messages. Before Start, it closes immediately, and queued messages are lost.
     void CloseAfterSending();
 
-    // A number that no other connection of this process has.
+    // A number that no other connection of this process has. Newer connections have higher numbers.
     std::int32_t Id() const { return _id; }
     // The address of the server. Empty if the operating system could not tell it.
     std::optional<Endpoint> Remote() const { return _remote; }

@@ -581,6 +581,46 @@ TEST_F(GameClientTest, ALoginIgnoresMessagesFromOtherConnections) {
     EXPECT_FALSE(CountLogged("within"));
 }
 
+// The servers of the last login still run, but the new game server has neither agents nor a relay.
+TEST_F(GameClientTest, UsesNoRelayAndNoAgentsOfAnEarlierLogin) {
+    StartServer({.ServedByAgents = {GopCarStatus::ClassId}});
+    ASSERT_EQ(Login(), "");
+    ASSERT_EQ(Client.SelectAsync(GameServer::Character).get(), std::nullopt);
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+
+    const std::unique_ptr<GameServer> old = std::move(Server);
+    StartServer({.Agents = 0});
+    ASSERT_EQ(Login(), "");
+    old->Broadcast(std::make_shared<MobileUdp>());  // a late reply
+    ASSERT_TRUE(Eventually([&] { return CountPolled("game", "MobileUdp") == 2; }));
+    EXPECT_EQ(CountLogged("udp: relay slot"), 1);
+    Client.SendCarStatus(1, 2, 3, 0, 0);
+    Client.LeaveField();
+    EXPECT_TRUE(Eventually([&] { return Server->Count<PqLeaveField>("game") == 1; }));
+    EXPECT_EQ(Server->Count<GopCarStatus>("game"), 1);
+    old->DropConnections();
+    std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(old->Count<PqLeaveField>("agent1"), 0);
+    EXPECT_EQ(CountPolled("agent1", "Disconnected"), 0);
+}
+
+// The player drives on while the game logs in again.
+TEST_F(GameClientTest, SendsNoCarStatesToANewServerBeforeItHasAcceptedTheLogin) {
+    StartServer();
+    ASSERT_EQ(Login(), "");
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+
+    GameServer next({.KeepsMessages = true, .Unanswered = {PqUserLogin::ClassId}});
+    auto login = Client.LoginAsync("127.0.0.1", next.Port(), "user", "pass");
+    ASSERT_TRUE(Eventually([&] { return next.Count<PqUserLogin>("game") == 1; }));
+    Client.SendCarStatus(1, 2, 3, 0, 0);
+    EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("udp") == 1; }));
+    next.DropConnections();
+    login.get();
+}
+
 TEST_F(GameClientTest, ALostServerIsReportedOnce) {
     StartServer({.Unanswered = {PqEnterField::ClassId}});
     ASSERT_EQ(Login(), "");
