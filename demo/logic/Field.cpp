@@ -67,7 +67,12 @@ Coroutine Field::Enter() {
     auto roads = WorkerPool::Shared().Run([stop = _stop.get_token()] {
         const Files::Patience patience(GameData::Root(), stop);
         const std::string path = fmt::format("field/{}/traffic.0m", area);
-        return std::make_shared<const World::RoadNetwork>(GameData::Bytes(path));
+        const ByteBuffer bytes = GameData::Bytes(path);
+        try {
+            return std::make_shared<const World::RoadNetwork>(bytes);
+        } catch (const std::exception& error) {
+            throw InvalidDataException(path + ": " + error.what());
+        }
     });
     auto effectsAndPeople = Crowd::Prepare();
     effectsAndPeople.push_back(Drive::PortFire::Prepare(0));

@@ -111,6 +111,14 @@ TEST_F(FieldEntry, EndsTheGameWithAnErrorIfTheRoadsAreMissing) {
     EXPECT_EQ(Log.Count("game: cannot open"), 1) << Log;
 }
 
+TEST_F(FieldEntry, NamesTheFileOfTheRoadsIfItIsDamaged) {
+    Files::Replace(GameData::Path("field/kr/traffic.0m"), ByteBuffer{1});
+    Enter();
+    LetPlayerIn();
+    EXPECT_FALSE(CanDrive());
+    EXPECT_EQ(Log.Count("game: field/kr/traffic.0m: "), 1) << Log;
+}
+
 TEST_F(FieldEntry, NoticesACarThatArrivesWithTheReplyDuringAFrame) {
     Enter();
     Testing::RunUntil([] { return false; }, 0.05, std::chrono::seconds(1));  // loads the city
