@@ -27,14 +27,16 @@ using World::GameData, World::GameSound, World::FxPcSys::FxManager;
 // The player's car as the effects see it.
 class PlayerCar::EffectsCar final : public Drive::IFxCar {
   public:
-    EffectsCar(PlayerCar& car, std::vector<Place> wheels) : _car(&car), _wheels(std::move(wheels)) {}
+    EffectsCar(PlayerCar& car, std::vector<Place> wheels) : _car(&car), _wheels(std::move(wheels)) {
+        _wheels.resize(4);  // those that the model lacks are null
+    }
 
     Place Transform() const override { return Model(); }
     Place Model() const override { return _car ? _car->_body : Place(); }
     // CarBuilder lists both wheels of one side, then those of the other side. The effects alternate between
     // the sides.
     Place Wheel(int i) const override { return _wheels.at(static_cast<std::size_t>(i % 2 * 2 + i / 2)); }
-    bool IsFront(int i) const override { return Wheel(i)->LocalPosition().Z < 0; }
+    bool IsFront(int i) const override { return Wheel(i) && Wheel(i)->LocalPosition().Z < 0; }
     float WheelRadius(int) const override { return 0.33f; }
     bool Ready() const override { return static_cast<bool>(Model()); }
     bool OnGround() const override { return _car->_physics.OnGround(); }

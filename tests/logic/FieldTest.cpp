@@ -119,6 +119,15 @@ TEST_F(FieldEntry, NamesTheFileOfTheRoadsIfItIsDamaged) {
     EXPECT_EQ(Log.Count("game: field/kr/traffic.0m: "), 1) << Log;
 }
 
+TEST_F(FieldEntry, ShowsTheEffectsOfACarWithoutWheels) {
+    Files::Delete(GameData::Path("wheels/default/default_2.0m"));
+    Enter();
+    LetPlayerIn();
+    ASSERT_TRUE(CanDrive());
+    for (int i = 0; i < 3; ++i) Frame::Run(0.1);
+    EXPECT_EQ(Log.Count("effect: "), 0) << Log;
+}
+
 TEST_F(FieldEntry, NoticesACarThatArrivesWithTheReplyDuringAFrame) {
     Enter();
     Testing::RunUntil([] { return false; }, 0.05, std::chrono::seconds(1));  // loads the city
