@@ -188,6 +188,13 @@ std::int64_t Files::Size(const std::string& path) {
     return S_ISREG(status.st_mode) ? status.st_size : -1;
 }
 
+std::int64_t Files::SpaceOf(const std::string& path) {
+    constexpr std::int64_t blockUnit = 512;  // of st_blocks, whatever the size of the disk's own blocks is
+    const struct stat status = StatusOrThrow(path);
+    return S_ISREG(status.st_mode) ? std::min<std::int64_t>(status.st_size, status.st_blocks * blockUnit)
+                                   : -1;
+}
+
 ByteBuffer Files::ReadAll(const std::string& path) {
     const FileHandle file(path, FileHandle::Mode::Read);
     ByteBuffer bytes(static_cast<std::size_t>(file.Size()));
@@ -368,6 +375,24 @@ void FileHandle::Truncate(std::int64_t size) {
     if (ftruncate(_descriptor, size) != 0) Fail("shorten");
     // If the position for Write is now past the end of the file, move it to the end.
     if (lseek(_descriptor, 0, SEEK_CUR) > size && lseek(_descriptor, size, SEEK_SET) < 0) Fail("shorten");
+}
+
+bool FileHandle::MakeHole([[maybe_unused]] std::int64_t from, [[maybe_unused]] std::int64_t to) {
+#ifdef __linux__  // also on Android; iPhones do not have this function
+    struct stat status;
+    if (fstat(_descriptor, &status) != 0) Fail("make a hole in");
+    const auto block = std::max<std::int64_t>(4096, status.st_blksize);
+    from = (from + block - 1) / block * block;
+    to = to / block * block;
+    constexpr int mode = FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE;
+    while (from < to && fallocate(_descriptor, mode, from, to - from) != 0) {
+        if (errno == EOPNOTSUPP || errno == ENOSYS) return false;
+        if (errno != EINTR) Fail("make a hole in");
+    }
+    return true;
+#else
+    return false;
+#endif
 }
 
 void FileHandle::Sync() {

@@ -98,6 +98,9 @@ class Files {
     static bool FolderExists(const std::string& path);
     // Returns -1 if there is no such file. Throws if the disk cannot tell right now.
     static std::int64_t Size(const std::string& path);
+    // The number of bytes of a file that take disk space: less than Size if the file has holes. Returns -1 if
+    // there is no such file. Throws if the disk cannot tell right now.
+    static std::int64_t SpaceOf(const std::string& path);
     static ByteBuffer ReadAll(const std::string& path);
     static std::string ReadText(const std::string& path);
 
@@ -159,6 +162,10 @@ class FileHandle {
     void Write(std::span<const std::uint8_t> bytes);
     void WriteAt(std::int64_t position, std::span<const std::uint8_t> bytes);
     void Truncate(std::int64_t size);
+    // Gives the disk space of the bytes between two positions back, and leaves a hole, which is read as
+    // zeros. The size of the file stays the same. A block of the disk with other bytes is not changed at all.
+    // Returns false if the disk does not support holes.
+    bool MakeHole(std::int64_t from, std::int64_t to);
     // Waits until everything that was written is on the disk (fsync).
     void Sync();
     void Close();

@@ -27,6 +27,7 @@ namespace {
 std::atomic<std::int64_t> FreeSpace = -1;  // less than 0 means no limit
 std::atomic<bool> IsFreeSpaceKnown = true;
 std::atomic<bool> IsReadOnly = false;
+std::atomic<bool> SupportsHoles = true;
 std::string FalselyReported;  // renaming a file to this path reports an error, although it succeeds
 std::atomic<int> PackSyncsToFail = 0;
 std::atomic<int> ReadsToFail = 0;
@@ -167,10 +168,14 @@ int Rename(const char* from, const char* to) {
     return result;
 }
 
+// The number of bytes outside of holes.
+std::int64_t SpaceOf(const struct stat& file) {
+    return std::min<std::int64_t>(file.st_size, file.st_blocks * 512);
+}
 // Returns 0 if there is no such file.
-std::int64_t SizeOf(int folder, const char* path) {
+std::int64_t SpaceOf(int folder, const char* path) {
     struct stat status;
-    return fstatat(folder, path, &status, 0) == 0 && S_ISREG(status.st_mode) ? status.st_size : 0;
+    return fstatat(folder, path, &status, 0) == 0 && S_ISREG(status.st_mode) ? SpaceOf(status) : 0;
 }
 
 void AddFreeSpace(std::int64_t bytes) {
@@ -263,6 +268,7 @@ void Velmora::Demo::DiskFaults::SetFreeSpace(std::int64_t bytes, bool isKnown) {
     IsFreeSpaceKnown = isKnown;
 }
 void Velmora::Demo::DiskFaults::SetReadOnly(bool isReadOnly) { IsReadOnly = isReadOnly; }
+void Velmora::Demo::DiskFaults::SetHoleSupport(bool supportsHoles) { SupportsHoles = supportsHoles; }
 void Velmora::Demo::DiskFaults::ReportFalseErrorsFor(const std::string& path) { FalselyReported = path; }
 void Velmora::Demo::DiskFaults::FailPackSyncs(int count) { PackSyncsToFail = count; }
 void Velmora::Demo::DiskFaults::FailReads(int count, bool failsOpen) {
@@ -295,7 +301,7 @@ int open(const char* path, int flags, ...) {
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
     if (IsUnmounted(path) || ((flags & O_ACCMODE) != O_RDONLY && RefusesChanges())) return -1;
-    if (flags & O_TRUNC) AddFreeSpace(SizeOf(AT_FDCWD, path));
+    if (flags & O_TRUNC) AddFreeSpace(SpaceOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes && IsDamaged(std::string(path, std::string_view(path).rfind('/') + 1).c_str())) return -1;
     if (changes) return Change(SYS_openat, AT_FDCWD, path, flags, mode);
@@ -342,7 +348,7 @@ int stat(const char* path, struct stat* status) noexcept {
     return fstatat(AT_FDCWD, path, status, 0);
 }
 int rename(const char* from, const char* to) noexcept {
-    AddFreeSpace(SizeOf(AT_FDCWD, to));
+    AddFreeSpace(SpaceOf(AT_FDCWD, to));
     const int result = Rename(from, to);
     if (FalselyReported != to) return result;
     errno = EIO;
@@ -362,7 +368,7 @@ int fsync(int descriptor) {
 }
 int unlink(const char* path) noexcept { return unlinkat(AT_FDCWD, path, 0); }
 int unlinkat(int folder, const char* path, int flags) noexcept {
-    AddFreeSpace(SizeOf(folder, path));
+    AddFreeSpace(SpaceOf(folder, path));
     return Change(SYS_unlinkat, folder, path, flags);
 }
 int rmdir(const char* path) noexcept { return Change(SYS_unlinkat, AT_FDCWD, path, AT_REMOVEDIR); }
@@ -375,6 +381,25 @@ int mkdir(const char* path, mode_t mode) noexcept {
 int ftruncate(int descriptor, off_t size) noexcept {
     AddFreeSpace(std::max<std::int64_t>(0, SizeOf(descriptor) - size));
     return Change(SYS_ftruncate, descriptor, size);
+}
+int fallocate(int descriptor, int mode, off_t start, off_t size) {
+    if (!SupportsHoles) {
+        errno = EOPNOTSUPP;
+        return -1;
+    }
+    if (RefusesChanges()) return -1;
+    const auto lock = LockDisk();
+    if (IsLastChange()) {
+        Call(SYS_fallocate, descriptor, mode, start, size / 2);
+        EndProcess();
+    }
+    struct stat file {};
+    fstat(descriptor, &file);
+    const std::int64_t space = SpaceOf(file);
+    const auto result = static_cast<int>(Call(SYS_fallocate, descriptor, mode, start, size));
+    fstat(descriptor, &file);
+    AddFreeSpace(space - SpaceOf(file));
+    return result;
 }
 int statvfs(const char* path, struct statvfs* disk) noexcept {
     struct statfs real;

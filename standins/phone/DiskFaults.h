@@ -21,7 +21,7 @@ struct DiskFaults {
     static constexpr int Killed = 99;  // the exit code after KillAtChange
 
     // What a kill does to changes that were not synced. A loss of power undoes them: bytes become zeros, and
-    // files get their old names again. If only the app is killed, they survive.
+    // files get their old names again. Only holes in files remain. If only the app is killed, all survive.
     enum class Kill { LosesPower, OnlyTheApp };
     // Ends the process in the middle of its n-th change to the disk from now on. 0 means never.
     static void KillAtChange(long change, Kill kill = Kill::LosesPower);
@@ -30,6 +30,8 @@ struct DiskFaults {
     static void SetFreeSpace(std::int64_t bytes, bool isKnown = true);
     // Makes the disk read-only: it refuses all changes, but can be read.
     static void SetReadOnly(bool isReadOnly);
+    // Whether the disk supports holes in files, which it does at first.
+    static void SetHoleSupport(bool supportsHoles);
     // From now on, renaming a file to this path reports an I/O error, although it succeeds. An empty path
     // stops this.
     static void ReportFalseErrorsFor(const std::string& path);

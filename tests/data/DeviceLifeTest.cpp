@@ -18,6 +18,7 @@
 #include "base/Random.h"
 #include "base/WorkerPool.h"
 #include "data/delivery/DataBundles.h"
+#include "data/store/PackIndex.h"
 #include "data/store/PackStore.h"
 #include "data/store/ShortHash.h"
 #include "standins/files/RandomGameFiles.h"
@@ -383,6 +384,13 @@ TEST_F(DeviceLife, DownloadsNothingIfTheGameDoesNotFitOnTheDisk) {
     Publish("two");
     EXPECT_LT(StartWithFreeSpace(100'000), 3'200'000);
     ExpectAll("in place of an older version");
+
+    // But deleting an old pack of 50 MB frees nothing if all its bytes are holes.
+    Files::Delete(Device.LooseFolder() + "/cars.txt");
+    FileHandle(Device.PacksFolder() + "/cars.pak", FileHandle::Mode::Write).Truncate(50 << 20);
+    Files::Replace(Device.PacksFolder() + "/cars.idx", PackIndexWriter(0, 50 << 20).Bytes());
+    Start({.FreeSpace = 100'000, .CloseWhen = HasFailed(1)});
+    EXPECT_TRUE(Logged("of room are missing")) << End.Log;
 }
 
 TEST_F(DeviceLife, ChangesNothingIfTheDiskHasNoSpaceForTheList) {
@@ -603,8 +611,15 @@ TEST_F(DeviceLife, FinishesAFirstDownloadAlthoughTheOldDataCannotBeDeleted) {
 TEST_F(DeviceLife, ResumesAFirstDownloadOnceTheDiskAnswers) {
     Publish("one");
     Start();
-    // As if the app had been closed before the last step of the download.
+    // As if the app had been closed before the last step of the download, which had replaced many files of an
+    // old pack.
     Files::Rename(Device.LooseFolder(), Device.LooseFolder() + ".part");
+    constexpr std::int64_t size = 20'000, dead = 40 << 20;
+    PackIndexWriter index(2, dead);
+    index.Add({"cars/a.kqm", 0, size});
+    index.Add({"cars/b.kqm", size, 0});
+    Files::Replace(Device.PacksFolder() + "/cars.idx", index.Bytes());
+    FileHandle(Device.PacksFolder() + "/cars.pak", FileHandle::Mode::Append).Truncate(size + dead);
     Server.TakeRequests();
     Start({.FailAllButChangesMs = 1500});
     ExpectAll("after the second start");

@@ -475,6 +475,42 @@ TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {
     DiskFaults::SetFreeSpace(-1);
 }
 
+// Without holes, the pack would grow with each patch, because there is never space for a copy.
+TEST(PackStore, GivesTheSpaceOfDeadBytesBackIfNoCopyFitsOnTheDisk) {
+    for (const bool supportsHoles : {true, false}) {
+        const TempFolder folder;
+        MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
+        const std::int64_t space = Files::SpaceOf(folder / "cars.pak");
+        const Testing::CaughtLog log;
+        DiskFaults::SetHoleSupport(supportsHoles);
+        constexpr int patches = 5;
+        for (int version = 1; version <= patches; ++version) {
+            DiskFaults::SetFreeSpace(101'000);
+            PackStore store(folder.Path);
+            DataStream old = *store.Open("cars/a");
+            store.Write("cars/a", Content("cars/a", version));
+            store.Write("cars/c", Content("cars/c", version, 95'000));
+            store.Compact();
+            EXPECT_TRUE(store.Flush().empty());
+            ByteBuffer bytes(5000);
+            old.Read(bytes);  // the old version stays as it was while somebody reads it
+            EXPECT_EQ(bytes, Content("cars/a", std::max(1, version - 1)));
+        }
+        DiskFaults::SetFreeSpace(-1);
+        const PackStore store(folder.Path);
+        DiskFaults::SetHoleSupport(true);
+        EXPECT_EQ(log.Count("pak: "), 0) << log;
+        EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", patches));
+        EXPECT_EQ(Read(store, "cars/b"), Content("cars/b", 1));
+        EXPECT_EQ(Read(store, "cars/c"), Content("cars/c", patches, 95'000));
+        const std::int64_t growth = Files::SpaceOf(folder / "cars.pak") - space;
+        if (supportsHoles)
+            EXPECT_LT(growth, 2 * 100'000);
+        else
+            EXPECT_GE(growth, patches * 95'000);
+    }
+}
+
 // Some disks rename a file, but report an error. The store then does not know which pack has the final name.
 TEST(PackStore, ReturnsTheRightFilesAfterACompactionWithAFalseError) {
     const TempFolder folder;
@@ -580,6 +616,46 @@ TEST(PackStoreKilled, CompactionLosesNothing) {
                 EXPECT_GT(change, 10);
                 EXPECT_EQ(Read(store, "cars/e"), Content("cars/e", 1));
                 EXPECT_EQ(Files::Size(folder / "cars.pak"), 25000);
+            }
+        }
+    }
+}
+
+// The last start has deleted two files, and was killed when it had saved the new index, but not synced the
+// folder. So the old index, which lists the two files, may return after a loss of power.
+TEST(PackStoreKilled, MakingHolesLosesNothing) {
+    const std::vector<std::string> names = {"cars/a", "cars/b", "cars/c", "cars/d"};
+    constexpr std::int64_t start = 40 << 20, size = 5000;  // of the first file
+    for (const DiskFaults::Kill kind : kinds) {
+        bool isKilled = true;
+        for (long change = 1; isKilled; ++change) {
+            const TempFolder folder;
+            MakePackOfDeadBytes(folder.Path, names);
+            PackIndexWriter index(2, 2 * start + 2 * size);
+            index.Add({"cars/a", start, size});
+            index.Add({"cars/d", start + 3 * size, size});
+            Files::Replace(folder / "new", index.Bytes());
+            const auto readFiles = [&folder] {
+                ByteBuffer bytes(4 * size);
+                FileHandle(folder / "cars.pak", FileHandle::Mode::Read).ReadAt(start, bytes);
+                return bytes;
+            };
+            const ByteBuffer before = readFiles();
+            isKilled = RunAndKillAt(
+                change,
+                [&] {
+                    Files::Rename(folder / "new", folder / "cars.idx");
+                    PackStore(folder.Path);
+                },
+                kind);
+            const PackStore store(folder.Path);
+            for (const std::string& name : names)
+                if (name == "cars/a" || name == "cars/d" || store.Has(name)) {
+                    EXPECT_EQ(Read(store, name), Content(name, 1)) << change;
+                }
+            if (!isKilled) {
+                EXPECT_GT(change, 4);
+                EXPECT_TRUE(readFiles() != before);
             }
         }
     }

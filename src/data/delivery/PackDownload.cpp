@@ -105,7 +105,7 @@ void PackDownload::MakeSpace(const std::vector<Pack>& packs, NeededSpace& space)
         if (IsInPlace(pack)) continue;
         outdated.push_back(pack.Group);
         const std::string pak = DataPak::Store().PakPath(pack.Group);
-        oldSize += std::max<std::int64_t>(0, Files::Size(pak));
+        oldSize += std::max<std::int64_t>(0, Files::SpaceOf(pak));
         // Subtract the part that was already received. If it is of another version, it will be deleted.
         missing += pack.Size - std::max<std::int64_t>(0, Files::Size(pak + ".part"));
         missing += pack.IdxSize + pack.ListSize;

@@ -91,6 +91,9 @@ void PackStore::LoadPack(const std::string& group, const std::vector<std::string
     }
     TryFinishCompaction(pack);
     UsePack(pack, std::move(file), length, index);
+    // If the last start did not remove the dead bytes, gives at least their disk space back. This must not
+    // happen later: somebody may then be reading an old version of a file, whose bytes are dead.
+    if (!pack.HasLostFiles && pack.HasManyDeadBytes()) Try([&] { MakeHoles(pack); });
 }
 
 void PackStore::UsePack(Pack& pack, std::shared_ptr<FileHandle> file, std::int64_t length,

@@ -2,7 +2,9 @@
 //
 // The folder has two files for a group G: "G.pak" contains the files of the group one after the other, and
 // "G.idx", the index, lists their paths, offsets and sizes. New files are appended to the pack. If a file is
-// replaced or deleted, its old bytes stay in the pack as *dead bytes* until Compact removes them.
+// replaced or deleted, its old bytes stay in the pack as *dead bytes* until Compact removes them. If the disk
+// has no space for that, the next start of the app turns them into holes: the pack keeps its length, but its
+// dead bytes no longer take disk space.
 //
 // Flush saves the indexes, and only after the bytes that they refer to are safe on the disk. So the index
 // always matches its pack, even if the app is killed or the phone loses power.
@@ -44,9 +46,10 @@ class PackStore {
     std::string PakPath(std::string_view group) const;
     std::string IdxPath(std::string_view group) const;
     // The path of a file with the hash that the pack had on the server. This file only exists as long as the
-    // pack begins with the server's bytes: patches may have appended files, but nothing was compacted.
+    // server's files are still at their places: patches may have appended new versions, and the old ones may
+    // be holes, but the pack was not compacted.
     std::string HashPath(std::string_view group) const;
-    // A line for the log, with the numbers of packs, files, megabytes and dead megabytes.
+    // A line for the log, with the numbers of packs, files, megabytes and dead megabytes. Holes count, too.
     std::string Summary() const;
 
     // ---- Reading
@@ -111,7 +114,8 @@ class PackStore {
     // ---- Upkeep (PackUpkeep.cpp)
 
     // Rewrites packs without their dead bytes, if these are at least 32 MB and a quarter of the pack, and if
-    // the disk has space for the copy. Calls `stage` before each pack. Returns the number of bytes saved.
+    // the disk has space for the copy. Calls `stage` before each pack. Returns the number of dead bytes that
+    // were removed.
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
     using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
     // Moves loose files from the data root into their packs, and returns how many were written to a pack. If
@@ -154,6 +158,9 @@ class PackStore {
         std::uint64_t Changes = 0;       // counts the changes of the index in memory
         std::uint64_t SavedChanges = 0;  // the value of Changes when the index was saved last
         bool SyncFailed = false;  // the disk may have lost some bytes of the pack, so no index is saved
+
+        // Whether the dead bytes should be removed.
+        bool HasManyDeadBytes() const { return Dead >= 32 << 20 && Dead * 4 >= Length; }
     };
     struct Location {
         std::shared_ptr<const FileHandle> File;
@@ -197,6 +204,9 @@ class PackStore {
     bool SaveIndex(Pack& pack);
     // Rewrites a pack without its dead bytes, and returns their number.
     std::int64_t CompactPack(Pack& pack);
+    // Turns the dead bytes of a pack into holes, if the disk supports that. Throws an IoException if the disk
+    // refuses a change. Call this before anybody can read the pack.
+    void MakeHoles(Pack& pack);
 
     // The following functions need _mutex to be locked for writing.
 

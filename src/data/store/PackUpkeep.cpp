@@ -15,14 +15,13 @@
 namespace Velmora::World {
 
 std::int64_t PackStore::Compact(const std::function<void(const std::string& group)>& stage) {
-    constexpr std::int64_t fewestDeadBytes = 32 << 20;
     std::int64_t saved = 0;
     for (Pack* pack : AllPacks()) {
         if (pack->HasLostFiles) continue;
         std::int64_t neededSpace;
         {
             std::shared_lock lock(_mutex);
-            if (pack->Dead < fewestDeadBytes || pack->Dead * 4 < pack->Length) continue;
+            if (!pack->HasManyDeadBytes()) continue;
             neededSpace = pack->Length - pack->Dead;
             for (const auto* file : pack->Files) neededSpace += PackIndexWriter::LargestEntry(file->first);
         }
@@ -113,6 +112,30 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
     }
     SaveIndex(pack);
     return saved;
+}
+
+// Keeps the pack's hash, although the server's pack has no holes. Without the hash, a first download that was
+// interrupted would get the whole pack again, and then all files that are newer than the pack.
+void PackStore::MakeHoles(Pack& pack) {
+    OpenForWriting(pack);
+    // If the last start was killed just after saving the index, a loss of power could still bring the older
+    // index back. That may list files whose bytes are dead now.
+    Files::SyncFolder(_folder);
+    struct Range {
+        std::int64_t From, To;
+    };
+    std::vector<Range> used = {{pack.Length, pack.Length}};
+    {
+        std::shared_lock lock(_mutex);
+        for (const auto* file : pack.Files)
+            used.push_back({file->second.Offset, file->second.Offset + file->second.Size});
+    }
+    std::ranges::sort(used, {}, &Range::From);
+    std::int64_t end = 0;  // of all files so far; those of a damaged index may overlap
+    for (const auto& [from, to] : used) {
+        if (!pack.File->MakeHole(end, from)) return;
+        end = std::max(end, to);
+    }
 }
 
 int PackStore::MigrateLoose(const std::string& root, const std::function<void(int done, int total)>& progress,
