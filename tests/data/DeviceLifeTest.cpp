@@ -569,6 +569,17 @@ TEST_F(DeviceLife, DownloadsLostAndDamagedFilesAgain) {
     Start();
     ExpectAll("after the phone was restored from a backup without the packs");
 
+    // A newer version of the app had the sounds in a pack.
+    PackIndexWriter index(1, 0);
+    index.Add({"sound/fx.json", 0, 3000});
+    Files::Replace(Device.PacksFolder() + "/sound.idx", index.Bytes());
+    Files::Rename(Device.LooseFolder() + "/sound/fx.json", Device.PacksFolder() + "/sound.pak");
+    Start();
+    EXPECT_TRUE(Files::Exists(Device.LooseFolder() + "/sound/fx.json")) << End.Log;
+    ExpectAll("after the return from a newer version");
+    Start();
+    EXPECT_TRUE(Logged("up to date")) << End.Log;
+
     // Only a repair finds files whose content has changed on the disk.
     FileHandle(pack, FileHandle::Mode::Append).WriteAt(45'000, MadeUpBytes("spoilt", 10));
     Files::Replace(Folder / "data/assets/sound/fx.json", MadeUpBytes("spoilt", 3000));

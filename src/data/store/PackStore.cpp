@@ -82,11 +82,13 @@ void PackStore::LoadPack(const std::string& group, const std::vector<std::string
         length = opened->Size();
         file = std::move(opened);
     };
+    // A pack that only newer versions of the app use is not opened, so its files count as lost: this version
+    // needs them as loose files.
     if (index == EmptyIndex()) {
         // The pack has no files, so delete it without opening it: it may be a damaged one that the disk could
         // not delete before.
         if (has(".pak")) Try([&] { Files::Delete(PakPath(group)); });
-    } else if (has(".pak") && !damaged.TryRead(open)) {
+    } else if (IsPackGroup(group) && has(".pak") && !damaged.TryRead(open)) {
         pack.HasLostFiles = true;
     }
     TryFinishCompaction(pack);

@@ -37,9 +37,10 @@ class PackStore {
     using Groups = std::vector<std::string>;
 
     // Loads the indexes of all packs in the folder. Throws an IoException if the disk cannot read one of them
-    // right now, so a store always has all files of its packs. Only the packs of `damaged` files count as
-    // lost. If the folder itself is damaged, the store stays empty, and Write throws an IoException. An
-    // empty folder name switches the store off: it stays empty, and Write returns false.
+    // right now, so a store always has all files of its packs. Only the packs of `damaged` files, and those
+    // that only newer versions of the app use, count as lost. If the folder itself is damaged, the store
+    // stays empty, and Write throws an IoException. An empty folder name switches the store off: it stays
+    // empty, and Write returns false.
     explicit PackStore(std::string folder, const DamagedFiles& damaged = {});
 
     const std::string& Folder() const { return _folder; }
@@ -100,7 +101,8 @@ class PackStore {
     // Deletes a pack with all its files.
     void DeletePack(const std::string& group);
 
-    // ---- Lost files: an index lists them, but their pack was cut short, or the pack or its index is damaged
+    // ---- Lost files: an index lists them, but their pack was cut short, the pack or its index is damaged,
+    // or only newer versions of the app use this pack
 
     // Whether any pack has lost files that were not written off. Until that is done, the store neither writes
     // to this pack nor compacts it, because only its old index shows the next start that files are missing.
