@@ -254,10 +254,13 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
     };
     addPart("cars", City["cars/a.kqm"], 20'001);
     addPart("ui", City["ui/a.png"], 10'000);
-    std::atomic<bool> isFirstCity = true, isFirstTexture = true;
+    std::atomic<bool> isFirstUi = true, isFirstCity = true, isFirstTexture = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        // The server sends the whole pack instead of the missing rest.
-        if (path == "/paks/ui.pak") response.IgnoresRange = true;
+        // The server sends the whole pack instead of the missing rest. At first, not even that arrives.
+        if (path == "/paks/ui.pak") {
+            response.IgnoresRange = true;
+            if (isFirstUi.exchange(false)) response.CutAt = 5000;
+        }
         if (path == "/paks/field_kr.pak" && isFirstCity.exchange(false)) {
             response.IgnoresRange = true;
             response.Body = MadeUpBytes("a page about maintenance", 500);
@@ -269,6 +272,8 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
                               "field_tex.pak came wrong ("})
         EXPECT_TRUE(Logged(error)) << error << "\n" << End.Log;
     EXPECT_FALSE(Logged("field_kr.pak came wrong")) << End.Log;
+    EXPECT_FALSE(Logged("download broke, again")) << "the same bytes were requested without a pause\n"
+                                                  << End.Log;
     ExpectAll("after the first run");
 }
 

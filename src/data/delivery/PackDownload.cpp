@@ -23,8 +23,8 @@ namespace {
 
 std::string ListPath(const std::string& group) { return Files::Join(DataPak::Root(), group + ".list"); }
 
-// Thrown if the server no longer has the pack, or a shorter one. Trying again would not help.
-class PackGoneException : public IoException {
+// Thrown if DownloadRange must not try again immediately.
+class NoRetryException : public IoException {
     using IoException::IoException;
 };
 
@@ -257,7 +257,7 @@ void PackDownload::DownloadRange(const std::string& path, std::int64_t last, con
         if (previousSize >= 0 && size > previousSize) tries = 0;
         try {
             return DownloadOnce(path, size, last, file);
-        } catch (const PackGoneException&) {
+        } catch (const NoRetryException&) {
             throw;
         } catch (const std::exception& error) {
             ThrowIfStopped(_stop);
@@ -275,12 +275,19 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t first, std
     stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nRange: bytes={}-{}\r\nConnection: close\r\n\r\n",
                             path, _host, first, last));
     const HttpHead head = stream.ReadHead();
-    if (head.Status() / 100 == 4) throw PackGoneException(std::string(head.StatusLine()));
+    // The server no longer has the pack, or it has a shorter one.
+    if (head.Status() / 100 == 4) throw NoRetryException(std::string(head.StatusLine()));
     // Some servers ignore the range and send the whole pack, so skip the bytes that the file already has. A
     // response of any other length is not the pack, but for example a page about maintenance.
     const bool isWhole = head.IsOk() && head.LastNumber("Content-Length") == last + 1;
     if (!isWhole && !head.Text.starts_with("HTTP/1.1 206")) throw IoException(std::string(head.StatusLine()));
-    if (isWhole && stream.ReadPieces(first, [](auto) {}) > 0) throw IoException("download broke");
+    try {
+        if (isWhole && stream.ReadPieces(first, [](auto) {}) > 0) throw IoException("download broke");
+    } catch (const IoException& error) {
+        // Each further try receives the same bytes again, and may break as well.
+        _hasWastedPack = true;
+        throw NoRetryException(error.what());
+    }
     FileHandle target(file, FileHandle::Mode::Append);
     const std::int64_t missing = stream.ReadPieces(last - first + 1, [&](auto piece) {
         target.Write(piece);

@@ -24,7 +24,7 @@ class PackDownload {
     // Downloads all packs that are missing or outdated, and returns the files of all packs that no patch has
     // changed since their download. Returns nothing if the server's list of packs is empty or cannot be
     // fetched, or if this device does not use packs. Throws an IoException if a pack could not be downloaded,
-    // after trying the others: a WastedDownloadException if a whole pack was downloaded in vain.
+    // after trying the others: a WastedDownloadException if a pack was received in vain.
     //
     // Sets `size` to the size of all packs. `space` is the space that the caller needs for other files. If
     // the disk does not have enough for everything, throws a NoSpaceException and downloads nothing; `space`
@@ -76,7 +76,7 @@ class PackDownload {
     const std::string _host;
     std::atomic<std::int64_t>& _got;
     const std::stop_token _stop;
-    std::atomic<bool> _hasWastedPack = false;  // whether a pack was deleted after it had been downloaded
+    std::atomic<bool> _hasWastedPack = false;  // whether bytes of a pack were received in vain
 };
 
 }  // namespace Velmora::World
