@@ -2,7 +2,8 @@
 
 #ifdef __linux__
 #include <dlfcn.h>
-#include <sys/mman.h>
+#include <linux/memfd.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #endif
 
@@ -68,7 +69,8 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::stri
     // Writes the bytes into a file in memory that has no name, so that no other program can replace it before
     // it is loaded. The file stays open as long as the module: the system's loader identifies libraries by
     // their path, and would take the next module for this one if it got the same path.
-    const int file = memfd_create("module", MFD_CLOEXEC);
+    // Calls the kernel directly, because Android's C library has no function memfd_create before version 11.
+    const int file = static_cast<int>(syscall(SYS_memfd_create, "module", MFD_CLOEXEC));
     if (file < 0) throw IoException("no memory for a module");
     // The path names this process by its number: a debugger would look for "self" in its own process.
     const std::string path = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(file);
