@@ -4,6 +4,7 @@
 #include "ReadmePhone.h"
 
 #include <cstdio>
+#include <thread>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -22,7 +23,8 @@ static int Fail(const char* why) {
 }
 
 extern "C" int TestApp(const char* gameLogic, const char* dataFolder) try {
-    Resources::Put("config", "-nointro -nobootmusic -online 127.0.0.1");
+    // Android's native app provides the packaged files on another thread than the one that calls RunApp.
+    std::thread([] { Resources::Put("config", "-nointro -nobootmusic -online 127.0.0.1"); }).join();
     try {
         RunApp(dataFolder);
         return Fail("there is a display");
