@@ -60,18 +60,21 @@ thread_local Throw lastThrow{};
 
 namespace Velmora {
 
-// Returns a line such as "    Class::Function(int) (program +0x12)", or only the address if the function is
-// unknown.
+// Returns a line such as "    Class::Function(int) (program +0x7639c7)", or only "    program +0x7639c7" if
+// the file does not export the function. The number is the address in the file, for which addr2line finds the
+// source line.
 static std::string FormatLine(const void* returnAddress) {
     // One byte less, because a call at the end of a function returns to the address after the function.
     const char* const call = static_cast<const char*>(returnAddress) - 1;
     Dl_info found{};
-    if (!dladdr(call, &found) || !found.dli_sname) return fmt::format("    {}\n", returnAddress);
+    if (!dladdr(call, &found) || !found.dli_fname) return fmt::format("    {}\n", returnAddress);
+    const std::string_view path = found.dli_fname;
+    const std::string place = fmt::format("{} +{:#x}", path.substr(path.rfind('/') + 1),
+                                          call - static_cast<const char*>(found.dli_fbase));
+    if (!found.dli_sname) return fmt::format("    {}\n", place);
     const std::unique_ptr<char, decltype(&std::free)> readableName(
         abi::__cxa_demangle(found.dli_sname, nullptr, nullptr, nullptr), &std::free);
-    const std::string_view file = found.dli_fname;
-    return fmt::format("    {} ({} +{:#x})\n", readableName ? readableName.get() : found.dli_sname,
-                       file.substr(file.rfind('/') + 1), call - static_cast<const char*>(found.dli_saddr));
+    return fmt::format("    {} ({})\n", readableName ? readableName.get() : found.dli_sname, place);
 }
 
 std::string TraceOfThrowOrHere() {

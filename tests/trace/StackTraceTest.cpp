@@ -51,6 +51,9 @@ TEST(StackTrace, ListsTheInnermostFunctionFirst) {
         const std::size_t outer = trace.find("\n    Velmora::Thrower::Call() (test_trace +0x");
         EXPECT_LT(inner, outer) << trace;
         EXPECT_NE(outer, trace.npos) << trace;
+        // This test has called them. It is in the anonymous namespace, so only its place in the file is
+        // known.
+        EXPECT_NE(trace.find("\n    test_trace +0x", outer), trace.npos) << trace;
         EXPECT_EQ(trace.find("Thrower::Trace"), trace.npos) << trace;
         try {
             throw std::runtime_error("another one");
