@@ -34,8 +34,8 @@ limit_jobs() {
         END { print jobs }' <(ninja --help 2>&1) /proc/meminfo 2>/dev/null || true)}
 }
 
-# build FOLDER [TARGET...]: configures the build folder if it is new or was moved, then builds the targets, or everything.
-# The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are options of a new folder.
+# build FOLDER [TARGET...]: configures the build folder if it is new, damaged or was moved, then builds the targets, or
+# everything. The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are options of a new folder.
 build() {
     local folder=$1 cache quiet=quietly
     shift
@@ -43,8 +43,10 @@ build() {
     # ccache fails if it cannot write, as in many containers, whose home folder is read-only.
     cache=$(ccache --get-config cache_dir)
     { mkdir -p "$cache" && [ -w "$cache" ]; } 2>/dev/null || export CCACHE_DISABLE=1
-    # A build folder that was moved or copied together with the project still names the old place.
-    if [ ! -f "$folder/build.ninja" ] || ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$root" "$folder/CMakeCache.txt"; then
+    # A build folder that was moved or copied together with the project still names the old place. If the disk was full,
+    # CMake has written incomplete files without an error, and cannot bring build.ninja up to date any more.
+    if ! grep -sqxF "CMAKE_HOME_DIRECTORY:INTERNAL=$root" "$folder/CMakeCache.txt" ||
+        ! cmake --build "$folder" --target build.ninja >/dev/null 2>&1; then
         echo "Building, which takes several minutes the first time"
         quietly cmake --fresh -S "$root" -B "$folder" -G Ninja "-DSANITIZE=${SANITIZE:-}" \
             "-DOPTIMISATION=${OPTIMISATION:--O2}" "-DWARNINGS_AS_ERRORS=${WARNINGS_AS_ERRORS:-OFF}"
