@@ -34,9 +34,24 @@ limit_jobs() {
         END { print jobs }' <(ninja --help 2>&1) /proc/meminfo 2>/dev/null || true)}
 }
 
-# build FOLDER [TARGET...]: configures the build folder if it is new, damaged or was moved, then builds the targets, or
-# everything. The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are options of a new folder.
+# build FOLDER [TARGET...]: builds the targets, or everything. If another build is using the folder, waits for its end.
 build() {
+    mkdir -p "$1"
+    {
+        # Code 1 means that another build has the lock. After other errors, such as on a file system without locks, the
+        # build continues without one.
+        flock --nonblock 9 2>/dev/null || if [ $? = 1 ]; then
+            echo "Waiting for another build to end"
+            flock 9
+        fi
+        configure_and_build "$@" 9>&-  # a service that a new package starts must not inherit the lock
+    } 9<"$1"
+}
+
+# configure_and_build FOLDER [TARGET...]: installs missing packages, configures the build folder if it is new, damaged or
+# was moved, then builds the targets, or everything. The variables SANITIZE, OPTIMISATION and WARNINGS_AS_ERRORS are
+# options of a new folder.
+configure_and_build() {
     local folder=$1 cache quiet=quietly
     shift
     install_packages
