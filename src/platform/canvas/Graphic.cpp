@@ -19,9 +19,8 @@ void UiMesh::Clear() {
     _next = {};  // it holds a texture and a material
 }
 
-void UiMesh::SetTexture(const Asset<Texture>& texture) {
-    if (_next.Texture == texture) return;
-    _next.Texture = texture;
+void UiMesh::SetTexture(Asset<Texture> texture) {
+    _next.Texture = std::move(texture);
     _hasNextChanged = true;
 }
 
@@ -37,8 +36,7 @@ void UiMesh::BeginDraw() {
     if (last && last->Texture == _next.Texture && last->Material == _next.Material &&
         last->Clip == _next.Clip)
         return;
-    _draws.push_back(_next);
-    _draws.back().FirstIndex = _indices.size();
+    _draws.emplace_back(std::move(_next.Texture), _next.Material, _next.Clip, _indices.size());
 }
 
 void UiMesh::AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c) {

@@ -23,7 +23,7 @@ class UiMesh {
     const Rect& Clip() const { return _next.Clip; }              // the visible area, in pixels
 
     // Sets the texture of the triangles that are added from now on. An empty handle makes them white.
-    void SetTexture(const Asset<Texture>& texture);
+    void SetTexture(Asset<Texture> texture);
     // Returns the number of the vertex, for AddTriangle.
     std::uint32_t AddVertex(Vec2 position, Vec2 uv, Colour32 tint);
     void AddTriangle(std::uint32_t a, std::uint32_t b, std::uint32_t c);
@@ -45,7 +45,9 @@ class UiMesh {
     std::vector<std::uint32_t> _indices;
     std::vector<CanvasDraw> _draws;
     UiPlacement _placement;
-    CanvasDraw _next;             // the texture, material and clip rectangle of the triangles that come next
+    // The texture, material and clip rectangle of the triangles that come next. BeginDraw moves the texture
+    // into a new draw call.
+    CanvasDraw _next;
     bool _hasNextChanged = true;  // whether _next has changed since the last call of BeginDraw
 };
 

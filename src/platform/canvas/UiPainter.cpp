@@ -38,10 +38,10 @@ void UiPainter::Visit(SceneObject& object, const UiPlacement& placement, const R
     for (std::size_t i = 0; i < object.ChildCount(); ++i) {
         const Ref<SceneObject> child = object.Child(i);
         if (!child || !child->IsActive()) continue;  // a graphic may destroy objects while it is drawn
-        const Ref<UiRect> rect = child->Get<UiRect>();
-        if (!rect || dynamic_cast<Canvas*>(&*rect)) continue;
+        UiRect* const rect = child->Get<UiRect>().OrNull();
+        if (!rect || CastTo<Canvas>(rect)) continue;
         Scene::CallAndLogErrors(*rect, "Arrange", [&] { rect->Arrange(); });
-        if (!rect) continue;
+        if (!rect->Exists()) continue;  // its memory is only released at the end of the frame
         const UiPlacement childPlacement = rect->PlacementIn(placement);
         const Rect childClip = rect->ClipsChildren ? Intersection(clip, childPlacement.Pixels()) : clip;
         Visit(*child, childPlacement, childClip, visit);

@@ -15,8 +15,6 @@ Component::~Component() {
     if (!_coroutines.empty()) std::erase(Scene::Get().WithCoroutines, this);
 }
 
-Ref<SceneObject> Component::Object() const { return _object; }
-
 void Component::SetEnabled(bool enabled) {
     MainThread::Check();
     if (!Exists()) ThrowGone(typeid(*this), true);

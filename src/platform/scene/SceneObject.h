@@ -284,6 +284,8 @@ class SceneObject : public Thing {
     mutable bool _isToWorldValid = false;
 };
 
+inline Ref<SceneObject> Component::Object() const { return _object; }
+
 // The scenes of the app. Each is a function that creates the objects of the scene.
 class Scenes {
   public:
