@@ -15,10 +15,14 @@
 namespace Velmora::Platform {
 namespace {
 
-// Writes down when the phone's keyboard is opened and closed, and which area it must not cover.
+// Writes down when the phone's keyboard is opened and closed, whether it is for a password, and which area it
+// must not cover.
 struct PhoneWithKeyboard : Host {
     explicit PhoneWithKeyboard(std::string& calls) : Calls(calls) {}
-    void ShowKeyboard(bool show) override { Calls += show ? "open " : "close "; }
+    void ShowKeyboard(bool show) override {
+        const bool isPassword = show && TextInput::Current()->Mask != 0;
+        Calls += isPassword ? "open for a password " : show ? "open " : "close ";
+    }
     void SetTypingArea(const Rect& area) override { Area = area; }
     std::string& Calls;
     static inline Rect Area;
@@ -170,6 +174,14 @@ TEST_F(TypingTest, TheKeyboardStaysOpenIfSendSelectsTheChatAgain) {
     EXPECT_EQ(Calls, "open ");
     Tap(Beside);
     EXPECT_EQ(Calls, "open close ");
+}
+
+TEST_F(TypingTest, ThePhoneCanAskWhetherThePlayerTypesAPassword) {
+    Add<TextInput>(Beside)->Mask = u'•';
+    Tap(ChatAt);
+    Tap(Beside);
+    Tap(ChatAt);
+    EXPECT_EQ(Calls, "open open for a password open ");
 }
 
 // An iPhone would move the whole image out of sight.

@@ -35,6 +35,8 @@ class TextInput : public Control {
     // Moves the caret to the end, unless the text stays the same or a handler of Changed corrects it.
     void SetText(const std::string& text);
 
+    // Returns the input in which the player types, or an empty reference.
+    static Ref<TextInput> Current();
     // Opens the phone's keyboard if an input was selected in this frame, and closes it if none is selected
     // any more. Frame::Run calls it at the end of each frame, because handlers may select several controls in
     // turn.
@@ -43,8 +45,6 @@ class TextInput : public Control {
   private:
     friend class EventSystem;
     class Caret;
-    // Returns the input in which the player types, or an empty reference.
-    static Ref<TextInput> Current();
     void Start() override;
     void Update() override;
     void LateUpdate() override;

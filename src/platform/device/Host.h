@@ -33,6 +33,10 @@ class Host {
     // keyboard is already open and the player goes on in another field, or taps the same one again. On
     // Android, call InputMethodManager.restartInput then. Otherwise, after a chat has sent a line and emptied
     // its field, the word correction may take the next line for the rest of the last word.
+    // If `show` is true, TextInput::Current() is the field. If its Mask is not 0, the player types a
+    // password. Android then needs the input type TYPE_TEXT_VARIATION_PASSWORD. Otherwise, the keyboard may
+    // learn the password, and suggest it in other apps. Read the mask in this call, because Android asks for
+    // the type on another thread.
     virtual void ShowKeyboard(bool show);
     // The part of a display of that size that notches and rounded corners do not cover.
     virtual Rect SafeArea(PixelSize display);
