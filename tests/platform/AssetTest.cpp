@@ -3,6 +3,7 @@
 #include <png.h>
 
 #include <array>
+#include <limits>
 #include <set>
 #include <thread>
 
@@ -44,6 +45,17 @@ TEST(MeshTest, SkipsTrianglesWithMissingVertices) {
     EXPECT_EQ(mesh->Normals(), (std::vector<Vec3>{{0, 1, 0}, {0, 1, 0}, {0, 1, 0}, {0, 0, 0}}));
     mesh->ComputeBounds();
     EXPECT_EQ(mesh->Box, (Bounds{{2.5f, 0, 0.5f}, {2.5f, 0, 0.5f}}));
+}
+
+TEST(MeshTest, StaysVisibleIfACoordinateIsNotANumber) {
+    const auto mesh = Make<Mesh>();
+    for (std::size_t damaged = 0; damaged < 3; ++damaged) {
+        std::vector<Vec3> corners{{1, 2, 3}, {1, 2, 3}, {1, 2, 3}};
+        corners[damaged].Y = std::numeric_limits<float>::quiet_NaN();
+        mesh->SetPositions(corners);
+        mesh->ComputeBounds();
+        EXPECT_EQ(mesh->Box, (Bounds{{1, 2, 3}, {}})) << damaged;
+    }
 }
 
 TEST(MeshTest, ChangesOneSubMeshWithoutTheOthers) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <limits>
 
 namespace Velmora::Platform {
 
@@ -228,8 +229,10 @@ void Mesh::ComputeNormals() {
 void Mesh::ComputeBounds() {
     const std::vector<Vec3> positions = Positions();
     if (positions.empty()) return void(Box = {});
-    Vec3 low = positions.front();
-    Vec3 high = low;
+    // Begin with an empty box: a first vertex that is not a number would make the whole box invalid.
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    Vec3 low{infinity, infinity, infinity};
+    Vec3 high = -low;
     for (const Vec3& p : positions) {
         low = {std::min(low.X, p.X), std::min(low.Y, p.Y), std::min(low.Z, p.Z)};
         high = {std::max(high.X, p.X), std::max(high.Y, p.Y), std::max(high.Z, p.Z)};
