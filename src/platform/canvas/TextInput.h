@@ -23,7 +23,9 @@ class TextInput : public Control {
     // the last letter of the frame. A handler may correct the text with SetText, for example to add commas to
     // a number. The caret then stays in front of the same letters or, if these have changed as well, behind
     // as many letters as before. But a caret at the end of the text stays there. So if the handler always
-    // ends the text with a unit, the backspace key does nothing: show the unit in a label of its own.
+    // ends the text with a unit, the backspace key does nothing: show the unit in a label of its own. The
+    // same happens at a "-" that the handler adds as soon as a group of digits is full. Add it together with
+    // the next digit: 081, then 081-2.
     Event<const std::string&> Changed;
     // Raised when the player stops typing: with the return key, by clicking something else, or because the
     // input was turned off or has become unusable. It is not raised if the input is destroyed. A chat that
