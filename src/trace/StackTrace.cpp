@@ -62,7 +62,7 @@ namespace Velmora {
 
 // Returns a line such as "    Class::Function(int) (program +0x7639c7)", or only "    program +0x7639c7" if
 // the file does not export the function. The number is the address in the file, for which addr2line finds the
-// source line.
+// source line. If the address belongs to no file, returns only the address in memory.
 static std::string FormatLine(const void* returnAddress) {
     // One byte less, because a call at the end of a function returns to the address after the function.
     const char* const call = static_cast<const char*>(returnAddress) - 1;

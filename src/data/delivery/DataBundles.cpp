@@ -216,15 +216,14 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
         IncomingFile file(path, size, root, Got, _stop);
         receive([&file](auto piece) { file.Append(piece); });
         const std::string hash = file.Hash();
-        if (const auto listed = list.find(path);
-            listed != list.end() && listed->second != DataFile{size, hash}) {
+        const auto listed = list.find(path);
+        const bool isWrong = listed != list.end() && listed->second != DataFile{size, hash};
+        if (isWrong) {
             Log::Warning(fmt::format("data: {} came wrong ({} bytes, {}; list {}, {})", path, size, hash,
                                      listed->second.Size, listed->second.Hash));
             file.DeletePart();
-            HasWastedFiles = true;
-            continue;
         }
-        if (!file.Store()) {
+        if (isWrong || !file.Store()) {
             HasWastedFiles = true;
             continue;
         }

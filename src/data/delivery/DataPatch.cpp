@@ -91,7 +91,8 @@ void DeleteUnfinished() {
 }
 
 // Whether the saved list names a packed file that the device has neither in a pack nor as a loose file. This
-// happens if the phone was restored from a backup without the packs.
+// happens if the phone was restored from a backup without the packs. Ignores invalid lines, because their
+// files are never downloaded.
 bool LacksListedFiles() {
     bool lacksFile = false;
     ForEachFileLine(ReadSavedText(), [&lacksFile](std::string_view path, std::string_view line) {

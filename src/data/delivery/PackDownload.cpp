@@ -284,7 +284,7 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t first, std
     try {
         if (isWhole && stream.ReadPieces(first, [](auto) {}) > 0) throw IoException("download broke");
     } catch (const IoException& error) {
-        // Each further try receives the same bytes again, and may break as well.
+        // Each further try must skip the same bytes again, and the player pays for them. So pause first.
         _hasWastedPack = true;
         throw NoRetryException(error.what());
     }

@@ -82,13 +82,14 @@ void PackStore::LoadPack(const std::string& group, const std::vector<std::string
         length = opened->Size();
         file = std::move(opened);
     };
-    // A pack that only newer versions of the app use is not opened, so its files count as lost: this version
-    // needs them as loose files.
+    // If only newer versions of the app use this pack, this version needs its files as loose ones. So the
+    // pack is not opened, and the files count as lost.
+    const bool isUsed = has(".pak") && IsPackGroup(group);
     if (index == EmptyIndex()) {
         // The pack has no files, so delete it without opening it: it may be a damaged one that the disk could
         // not delete before.
         if (has(".pak")) Try([&] { Files::Delete(PakPath(group)); });
-    } else if (IsPackGroup(group) && has(".pak") && !damaged.TryRead(open)) {
+    } else if (isUsed && !damaged.TryRead(open)) {
         pack.HasLostFiles = true;
     }
     TryFinishCompaction(pack);

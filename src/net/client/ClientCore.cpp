@@ -153,8 +153,8 @@ void ClientCore::Receive(const std::string& name, const Message& message, const 
             std::int64_t{static_cast<const PcTimeSync_GS&>(*message).F10} - Clock::MillisecondsWithSleep();
         ClockSynced = true;
     }
-    // After this reply, the server assigns a relay and agent servers again, or none. Until then, the messages
-    // that the game still sends to those of an earlier login must not go to a server that does not know it.
+    // After this reply, the server assigns a relay and agent servers again, or none. Until then, those of an
+    // earlier login stay in use: this server would not accept the messages of a player whom it does not know.
     if (type == &ClassOf<PrUserLogin>) ForgetRelayAndAgents(from);
     if (type == &ClassOf<MobileUdp>) StartRelay(static_cast<const MobileUdp&>(*message), from);
     ReplyWaits.Offer(message, &from);
