@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <utility>
+#include <vector>
 
 #include "base/Text.h"
 #include "platform/Frame.h"
@@ -301,10 +303,14 @@ TEST_F(TextInputTest, TheTextBeforeTheCaretStandsStillWhileThePlayerTypes) {
 // Finds the caret by its colour.
 struct CaretFinder : Drawing {
     static inline const Colour Tint{1, 0, 0, 1};
-    static inline float X = -1;
+    static inline float X = -1, Width = -1;
     void DrawCanvas(const CanvasGeometry& geometry) override {
+        std::vector<float> corners;
         for (const CanvasVertex& corner : geometry.Vertices)
-            if (corner.Tint == ToBytes(Tint)) X = corner.Position.X;
+            if (corner.Tint == ToBytes(Tint)) corners.push_back(corner.Position.X);
+        if (corners.empty()) return;
+        X = std::ranges::max(corners);
+        Width = X - std::ranges::min(corners);
     }
 };
 
@@ -322,6 +328,12 @@ TEST_F(TextInputTest, ShowsTheCaretAndTheLettersBesideItWhereThePlayerTypes) {
         EXPECT_GT(typed, 25) << x;
         EXPECT_LT(typed, Width - 25) << x;
         Type("\b");
+    }
+    // A small display has less than a pixel for each unit. If a panel opens, its scale may begin at 0.
+    for (const auto& [scale, width] : {std::pair(1.0f, 4.0f), {0.1f, 1.0f}, {0.0f, 0.0f}}) {
+        Field->Object()->SetLocalScale({scale, scale, 1});
+        for (int i = 0; i < 10; ++i) Frame::Run(0.1);
+        EXPECT_NEAR(CaretFinder::Width, width, 0.01f) << scale;
     }
     Drawing::Set(std::make_unique<Drawing>());
 }

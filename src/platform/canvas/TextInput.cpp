@@ -37,7 +37,8 @@ class TextInput::Caret : public Graphic {
         const bool isVisible = Time::IsPaused() || std::fmod(Time::Unscaled(), 1.0) < 0.5;
         if (!isVisible) return;
         // Behind a text that reaches the right edge, the caret would be outside of the label.
-        constexpr float width = 2;
+        const float pixel = std::min(1 / into.Placement().Scale.X, box.Width);  // not infinite if Scale is 0
+        const float width = std::max(2.0f, pixel);
         const float x = std::min(textX + layout.XOf(_input->_caret), box.X + box.Width - width);
         into.AddQuad({std::max(x, box.X), low, width, height}, {}, ToBytes(_input->CaretTint));
     }
