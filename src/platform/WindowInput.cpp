@@ -31,8 +31,11 @@ static Vec2 FingerPosition(const SDL_TouchFingerEvent& finger) {
 
 // Returns the code that Input uses for a key.
 static int KeyOf(const SDL_KeyboardEvent& event) {
-    const SDL_Scancode code = event.keysym.scancode;
-    return code == SDL_SCANCODE_AC_BACK ? Key::Escape : code;
+    switch (const SDL_Scancode code = event.keysym.scancode) {
+        case SDL_SCANCODE_AC_BACK: return Key::Escape;
+        case SDL_SCANCODE_KP_ENTER: return Key::Return;
+        default: return code;
+    }
 }
 
 std::optional<int> WindowInput::FingerNumber(std::int64_t id) const {
@@ -86,7 +89,8 @@ void WindowInput::HandleEvent(const SDL_Event& event, SDL_Window* window) {
         case SDL_TEXTINPUT: Input::Type(event.text.text); break;
         case SDL_KEYDOWN: {
             const SDL_Keycode key = event.key.keysym.sym;
-            const std::string_view typed = key == SDLK_BACKSPACE ? "\b" : key == SDLK_RETURN ? "\n" : "";
+            const bool isReturn = key == SDLK_RETURN || key == SDLK_KP_ENTER;
+            const std::string_view typed = key == SDLK_BACKSPACE ? "\b" : isReturn ? "\n" : "";
             if (!event.key.repeat) Input::PressKey(KeyOf(event.key));
             if (!typed.empty()) Input::Type(typed);
             break;

@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <span>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -188,20 +189,31 @@ TEST(PhoneWindowTest, ShutsDownBeforeAnIPhoneEndsTheApp) {
     });
 }
 
-TEST(PhoneWindowTest, LeavesAndroidsBackButtonToTheGame) {
+TEST(PhoneWindowTest, LeavesAndroidsBackButtonAndTheKeypadToTheGame) {
     struct Game : Component {};
     InPhoneWindow([](Window& window) {
         EXPECT_TRUE(SDL_GetHintBoolean(SDL_HINT_ANDROID_TRAP_BACK_BUTTON, SDL_FALSE));
         SceneObject::Create("game")->Add<Game>()->RunCoroutine([]() -> Coroutine {
-            SDL_Event button{.type = SDL_KEYDOWN};
-            button.key.keysym = {.scancode = SDL_SCANCODE_AC_BACK, .sym = SDLK_AC_BACK};
-            SDL_PushEvent(&button);
-            co_await NextFrame{};
-            EXPECT_TRUE(Input::WentDown(Key::Escape) && Input::IsDown(Key::Escape));
-            button.type = SDL_KEYUP;
-            SDL_PushEvent(&button);
-            co_await NextFrame{};
-            EXPECT_FALSE(Input::WentDown(Key::Escape) || Input::IsDown(Key::Escape));
+            struct Case {
+                SDL_Keysym Pressed;
+                int Seen;
+                std::string Typed;
+            };
+            const Case cases[] = {
+                {{.scancode = SDL_SCANCODE_AC_BACK, .sym = SDLK_AC_BACK}, Key::Escape, ""},
+                {{.scancode = SDL_SCANCODE_KP_ENTER, .sym = SDLK_KP_ENTER}, Key::Return, "\n"}};
+            for (const auto& [pressed, key, typed] : cases) {
+                SDL_Event button{.type = SDL_KEYDOWN};
+                button.key.keysym = pressed;
+                SDL_PushEvent(&button);
+                co_await NextFrame{};
+                EXPECT_TRUE(Input::WentDown(key) && Input::IsDown(key)) << key;
+                EXPECT_EQ(Input::Typed(), typed);
+                button.type = SDL_KEYUP;
+                SDL_PushEvent(&button);
+                co_await NextFrame{};
+                EXPECT_FALSE(Input::WentDown(key) || Input::IsDown(key)) << key;
+            }
             App::IsQuitting = true;
         });
         window.Run();

@@ -12,9 +12,10 @@
 namespace Velmora::Platform {
 
 // The keys of a keyboard have HID usage codes. A code identifies the position of a key, not the character on
-// it. Android's back button arrives as Escape. Once the game has started, the button does nothing else: the
-// game logic decides whether it closes a panel, or ends the app with App::IsQuitting. While the phone's
-// keyboard is open, the button only closes the keyboard, and is not reported.
+// it. But the enter key of a numeric keypad arrives as Return. Android's back button arrives as Escape. Once
+// the game has started, the button does nothing else: the game logic decides whether it closes a panel, or
+// ends the app with App::IsQuitting. While the phone's keyboard is open, the button only closes the keyboard,
+// and is not reported.
 struct Key {
     static constexpr int Letter(char letter) { return 4 + letter - 'A'; }  // 'A' to 'Z'
     static constexpr int Return = 40, Escape = 41, Tab = 43, Space = 44;
