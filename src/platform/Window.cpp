@@ -10,6 +10,7 @@
 #include "platform/Frame.h"
 #include "platform/WindowInput.h"
 #include "platform/device/App.h"
+#include "platform/device/Device.h"
 #include "platform/device/Host.h"
 #include "platform/drawing/gles/GlDrawing.h"
 #include "platform/drawing/gles/OpenGl.h"
@@ -65,6 +66,9 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     SDL_SetHint(SDL_HINT_ANDROID_BLOCK_ON_PAUSE, "0");
     // Otherwise, Android's back button would close the app, whatever the game does with it.
     SDL_SetHint(SDL_HINT_ANDROID_TRAP_BACK_BUTTON, "1");
+    // Otherwise, a swipe over the lower edge of an iPhone, where the thumbs steer, would leave the game. Now
+    // it takes two.
+    SDL_SetHint(SDL_HINT_IOS_HIDE_HOME_INDICATOR, "2");
     // Otherwise, SDL would keep the display on all the time, not only after Host::KeepAwake.
     SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
     require(SDL_InitSubSystem(SDL_INIT_VIDEO) == 0);
@@ -102,8 +106,9 @@ void Window::UpdateDisplay() {
     Screen::SetDisplay(size, Host::Current().SafeArea(size), {display.w, display.h});
     SDL_DisplayMode shownOn{};
     SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(_handles->Window), &shownOn);
-    const bool waits = SDL_GL_GetSwapInterval() == 1 && shownOn.refresh_rate > 0;
-    Frame::SetRefreshTime(waits ? 1.0 / shownOn.refresh_rate : 0);
+    // On iPhones, SDL reports the interval 0, although frames always wait for the display.
+    const bool waits = SDL_GL_GetSwapInterval() == 1 || Device::System == Device::Kind::Ios;
+    Frame::SetRefreshTime(waits && shownOn.refresh_rate > 0 ? 1.0 / shownOn.refresh_rate : 0);
 }
 
 void Window::HandleEvents() {

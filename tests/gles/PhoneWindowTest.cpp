@@ -7,6 +7,7 @@
 #include <array>
 #include <atomic>
 #include <chrono>
+#include <cmath>
 #include <cstdlib>
 #include <span>
 #include <string>
@@ -16,6 +17,7 @@
 #include "platform/Window.h"
 #include "platform/core/Time.h"
 #include "platform/device/App.h"
+#include "platform/device/Device.h"
 #include "platform/device/Host.h"
 #include "platform/device/Input.h"
 #include "platform/scene/SceneObject.h"
@@ -29,6 +31,10 @@ static int shownFrames = 0;
 static SDL_Rect typingArea;
 const char* SDL_GetCurrentVideoDriver() { return "phone"; }
 void SDL_GL_SwapWindow(SDL_Window*) { ++shownFrames; }
+int SDL_GetCurrentDisplayMode(int, SDL_DisplayMode* mode) {
+    mode->refresh_rate = 10;
+    return 0;
+}
 void SDL_SetTextInputRect(const SDL_Rect* area) { typingArea = *area; }
 
 // The phone's loudspeaker. Nothing can open it during a call.
@@ -38,9 +44,12 @@ static std::atomic<bool> wasOpenedUnheard = false;  // whether the app has opene
 static std::atomic<int> openDevices = 0;
 static std::atomic<SDL_AudioDeviceID> loudspeaker = 0;  // the device that is playing, or 0
 static SDL_AudioSpec speakerFormat;
+static std::string audioCategory;  // the category that an iPhone's sound had when it was opened
 SDL_AudioDeviceID SDL_OpenAudioDevice(const char*, int, const SDL_AudioSpec* wanted, SDL_AudioSpec* given,
                                       int changes) {
     static SDL_AudioDeviceID last = 1;
+    const char* category = SDL_GetHint(SDL_HINT_AUDIO_CATEGORY);
+    audioCategory = category ? category : "";
     if (isInCall) {
         wasRefused = true;
         SDL_SetError("in a call");
@@ -220,6 +229,29 @@ TEST(PhoneWindowTest, LeavesAndroidsBackButtonAndTheKeypadToTheGame) {
     });
 }
 
+TEST(PhoneWindowTest, MovesEvenlyOnAnIPhone) {
+    struct Game : Component {};
+    InPhoneWindow([](Window& window) {
+        SDL_GL_SetSwapInterval(0);  // what SDL reports on iPhones
+        Push(SDL_DISPLAYEVENT);
+        SceneObject::Create("game")->Add<Game>()->RunCoroutine([]() -> Coroutine {
+            for (int i = 0; i < 5; ++i) co_await NextFrame{};  // the first frames take long
+            Device::System = Device::Kind::Ios;
+            Push(SDL_DISPLAYEVENT);
+            const auto start = std::chrono::steady_clock::now();
+            int evenFrames = 0;
+            for (int i = 1; i <= 16; ++i) {  // every other frame begins late
+                std::this_thread::sleep_until(start + std::chrono::milliseconds(100 * i + i % 2 * 20));
+                co_await NextFrame{};
+                evenFrames += std::abs(Time::Delta() - 0.1) < 0.01;
+            }
+            EXPECT_GT(evenFrames, 8);
+            App::IsQuitting = true;
+        });
+        window.Run();
+    });
+}
+
 TEST(PhoneWindowTest, LetsTheDisplaySwitchOffUnlessSomethingNeedsIt) {
     InPhoneWindow([](Window&) {
         EXPECT_TRUE(SDL_IsScreenSaverEnabled());
@@ -306,12 +338,24 @@ class Ear : public Component {
             SDL_PushEvent(&event);
             while (loudspeaker == event.adevice.which) co_await NextFrame();
         }
+
+        // An iPhone stops the loudspeaker during a call, but reports nothing.
+        while (!loudspeaker) co_await NextFrame();
+        source->Play();
+        Hear();
+        const float last = Hear(0.1006).back();
+        EXPECT_GT(std::abs(last), 0.4f);
+        source->Loops = false;
+        source->Play();
+        while (source->IsPlaying()) co_await NextFrame();
+        EXPECT_NEAR(Hear().front(), last, 0.01f) << "The loudspeaker goes on with a click.";
+        EXPECT_EQ(Hear().front(), 0);
         App::IsQuitting = true;
     }
 
-    // Returns the next half a second that the loudspeaker plays.
-    static std::vector<float> Hear() {
-        std::vector<float> samples(static_cast<std::size_t>(speakerFormat.freq));
+    // Returns what the loudspeaker plays next.
+    static std::vector<float> Hear(double seconds = 0.5) {
+        std::vector<float> samples(2 * static_cast<std::size_t>(seconds * speakerFormat.freq));
         speakerFormat.callback(speakerFormat.userdata, reinterpret_cast<Uint8*>(samples.data()),
                                static_cast<int>(samples.size() * sizeof(float)));
         return samples;
@@ -333,6 +377,9 @@ TEST(PhoneWindowTest, FindsALoudspeakerAfterACallAndWhenItIsTakenAway) {
             [](Window& window) {
                 SceneObject::Create("ear")->Add<Ear>();
                 window.Run();
+                EXPECT_EQ(audioCategory, "AVAudioSessionCategoryAmbient") << "A muted iPhone is not silent.";
+                EXPECT_FALSE(SDL_GetHint(SDL_HINT_AUDIO_CATEGORY))
+                    << "An iPhone's microphone cannot be opened.";
             },
             std::vector<std::string>(startsInCall ? 2 : 1, "no sound: in a call"));
     }

@@ -30,6 +30,7 @@ TEST(WindowTest, OpensOnAPhoneWithoutEnvironmentVariablesForTheDisplay) {
     platform = "Android";
     EXPECT_EQ(WindowError(), "no window: that of a phone not available");
     EXPECT_STREQ(SDL_GetHint(SDL_HINT_ORIENTATIONS), "LandscapeLeft LandscapeRight");
+    EXPECT_STREQ(SDL_GetHint(SDL_HINT_IOS_HIDE_HOME_INDICATOR), "2") << "One swipe leaves the game.";
     platform = "Linux";
     SDL_ResetHint(SDL_HINT_VIDEODRIVER);
 }

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/Log.h"
@@ -14,32 +16,19 @@
 
 namespace Velmora::Platform {
 
-// Mixes the sounds at the speed of a device, but plays them nowhere.
-static void MixUnheard(const std::stop_token& stop) {
-    using Clock = std::chrono::steady_clock;
-    std::vector<float> samples(2 * static_cast<std::size_t>(Sound::Output.BufferLength));
-    const auto duration = std::chrono::duration_cast<Clock::duration>(
-        std::chrono::duration<double>(static_cast<double>(Sound::Output.BufferLength) / Sound::Output.Rate));
-    auto next = Clock::now();
-    const auto timeLeft = [&next] {
-        return std::chrono::duration_cast<std::chrono::milliseconds>(next - Clock::now());
-    };
-    while (SleepUnlessStopped(stop, timeLeft())) {
-        Sound::Render(samples);
-        next = std::max(next + duration, Clock::now());
-    }
-}
-
 Speaker::Speaker() {
     const auto device = Open(true);
-    if (!device) Log::Warning(std::string("no sound: ") + SDL_GetError());
-    PlayOn(device);
+    if (device)
+        PlayOn(device);
+    else
+        Log::Warning(std::string("no sound: ") + SDL_GetError());
     _returnHandler = App::BackgroundChanged.Add([this](bool isInBackground) {
         if (isInBackground) return;
         const std::scoped_lock lock(_mutex);
         _mustTry = true;
-        _changed.notify_one();
+        _changed.notify_all();
     });
+    _unheard = StartThread("Unheard sound", [this](const std::stop_token& stop) { MixUnheard(stop); });
     _replacing = StartThread("Speaker", [this](const std::stop_token& stop) { ReplaceDevices(stop); });
 }
 
@@ -61,33 +50,72 @@ std::uint32_t Speaker::Open(bool isFirst) {
     wanted.samples = static_cast<Uint16>(Sound::Output.BufferLength);
     wanted.userdata = this;
     wanted.callback = [](void* speaker, Uint8* bytes, int count) {
-        const std::span samples(reinterpret_cast<float*>(bytes),
-                                static_cast<std::size_t>(count) / sizeof(float));
-        Sound::Render(samples);
-        if (!static_cast<Speaker*>(speaker)->_isNew.exchange(false)) return;
-        // Fade in, because a device that begins in the middle of a song would click.
-        for (std::size_t i = 0; i < samples.size(); ++i)
-            samples[i] *= static_cast<float>(i) / static_cast<float>(samples.size());
+        static_cast<Speaker*>(speaker)->MixHeard(
+            {reinterpret_cast<float*>(bytes), static_cast<std::size_t>(count) / sizeof(float)});
     };
     // The first device chooses the format. After that, sounds rely on it, so SDL converts it for later
     // devices.
     SDL_AudioSpec given{};
+    // Otherwise, an iPhone would play the sounds even if it is muted, and lower the player's own music. The
+    // hint must be gone when a game logic opens the microphone, because it would forbid that.
+    SDL_SetHint(SDL_HINT_AUDIO_CATEGORY, "AVAudioSessionCategoryAmbient");
     const auto device =
         SDL_OpenAudioDevice(nullptr, 0, &wanted, &given,
                             isFirst ? SDL_AUDIO_ALLOW_FREQUENCY_CHANGE | SDL_AUDIO_ALLOW_SAMPLES_CHANGE : 0);
+    SDL_ResetHint(SDL_HINT_AUDIO_CATEGORY);
     if (device && isFirst) Sound::Output = {given.freq, given.samples, 2};
     return device;
 }
 
 void Speaker::PlayOn(std::uint32_t device) {
-    _device = device;
-    if (!device) {
-        _unheard = StartThread("Unheard sound", MixUnheard);
-        return;
+    {
+        const std::scoped_lock lock(_mixing);
+        _lastHeard = Clock::now();
+        _lastFrame = {};
+        _mustFade = true;
     }
-    _unheard = {};
-    _isNew = true;
+    _device = device;
     SDL_PauseAudioDevice(device, 0);
+}
+
+void Speaker::MixHeard(std::span<float> samples) {
+    const std::scoped_lock lock(_mixing);
+    Sound::Render(samples);
+    if (std::exchange(_mustFade, false))
+        for (std::size_t i = 0; i < samples.size(); ++i) {
+            const float part = static_cast<float>(i) / static_cast<float>(samples.size());
+            samples[i] = std::lerp(_lastFrame[i % 2], samples[i], part);
+        }
+    std::ranges::copy(samples.last(2), _lastFrame.begin());
+    _lastHeard = Clock::now();
+}
+
+void Speaker::MixUnheard(const std::stop_token& stop) {
+    // A loudspeaker that has not asked for samples for so long is not playing.
+    constexpr std::chrono::milliseconds longestPause(500);
+    std::vector<float> samples(2 * static_cast<std::size_t>(Sound::Output.BufferLength));
+    const auto duration = std::chrono::duration_cast<Clock::duration>(
+        std::chrono::duration<double>(static_cast<double>(Sound::Output.BufferLength) / Sound::Output.Rate));
+    auto next = Clock::now();
+    const auto timeLeft = [&next] {
+        return std::chrono::ceil<std::chrono::milliseconds>(next - Clock::now());
+    };
+    while (SleepUnlessStopped(stop, timeLeft())) {
+        {
+            // All sounds pause in the background, so let the phone rest.
+            std::unique_lock lock(_mutex);
+            if (!_changed.wait(lock, stop, [] { return !App::IsInBackground; })) return;
+        }
+        const std::scoped_lock lock(_mixing);
+        const auto now = Clock::now();
+        if (now < _lastHeard + longestPause) {
+            next = _lastHeard + longestPause;
+            continue;
+        }
+        Sound::Render(samples);
+        _mustFade = true;
+        next = std::max(next + duration, now);
+    }
 }
 
 void Speaker::HandleEvent(const SDL_AudioDeviceEvent& event) {
@@ -101,7 +129,7 @@ void Speaker::HandleEvent(const SDL_AudioDeviceEvent& event) {
         _isLost = true;
     else
         _mustTry = true;
-    _changed.notify_one();
+    _changed.notify_all();
 }
 
 void Speaker::ReplaceDevices(const std::stop_token& stop) {
@@ -122,7 +150,7 @@ void Speaker::ReplaceDevices(const std::stop_token& stop) {
         const bool hadDevice = _device != 0;
         if (hadDevice) {
             SDL_CloseAudioDevice(_device);
-            PlayOn(0);
+            _device = 0;
         }
         // Wait a moment, because several events may report the same change.
         if (!SleepUnlessStopped(stop, std::chrono::milliseconds(100))) return;

@@ -1,13 +1,18 @@
 // Plays the mix of all sounds (Sound::Render) on the device's loudspeaker, as long as this object exists. A
-// phone can take the loudspeaker away at any time, for example for a call. While there is none, the sounds
-// are still mixed at the same speed, because the game waits for the end of some of them.
+// phone can take the loudspeaker away at any time, or stop it without a report, for example for a call. Until
+// it plays again, the sounds are still mixed at the same speed, because the game waits for the end of some of
+// them, and the others must not all be heard at once after the call.
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
+#include <span>
 #include <thread>
+
+#include "platform/sound/JumpHider.h"
 
 struct SDL_AudioDeviceEvent;
 
@@ -30,11 +35,20 @@ class Speaker {
   private:
     std::uint32_t Open(bool isFirst);  // returns SDL's number of the device, or 0 if none can be opened
     void PlayOn(std::uint32_t device);
+    void MixHeard(std::span<float> samples);           // mixes what the loudspeaker plays next
+    void MixUnheard(const std::stop_token& stop);      // runs on _unheard
     void ReplaceDevices(const std::stop_token& stop);  // runs on _replacing
 
     std::atomic<std::uint32_t> _device = 0;  // SDL's number, or 0 if there is none
-    std::atomic<bool> _isNew = false;        // the device has not played anything yet
     bool _hasSdl = false;                    // whether SDL's sound system has been started
+
+    using Clock = std::chrono::steady_clock;
+    // Locked by the thread that mixes sounds. Protects the next three fields.
+    std::mutex _mixing;
+    Clock::time_point _lastHeard;  // when the loudspeaker last got samples, or was opened
+    StereoFrame _lastFrame{};      // the last sample frame that it got
+    // Whether the next samples do not continue _lastFrame, so that the sound must change to them gradually.
+    bool _mustFade = false;
 
     std::mutex _mutex;      // protects the next two fields
     bool _isLost = false;   // the device was taken away
@@ -42,7 +56,7 @@ class Speaker {
     std::condition_variable_any _changed;
 
     int _returnHandler = 0;
-    std::jthread _unheard;    // mixes the sounds while there is no device
+    std::jthread _unheard;    // mixes the sounds while no loudspeaker plays them
     std::jthread _replacing;  // must be the last field, because the thread uses all others
 };
 
