@@ -339,9 +339,19 @@ class Ear : public Component {
             while (loudspeaker == event.adevice.which) co_await NextFrame();
         }
 
-        // An iPhone stops the loudspeaker during a call, but reports nothing.
+        // After a while in the background, the loudspeaker needs a moment to start again.
         while (!loudspeaker) co_await NextFrame();
         source->Play();
+        Push(SDL_APP_WILLENTERBACKGROUND);
+        const std::jthread player([] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(600));
+            Push(SDL_APP_DIDENTERFOREGROUND);
+        });
+        const double end = Time::Real() + 0.7;
+        while (Time::Real() < end) co_await NextFrame();
+        EXPECT_EQ(source->Position(), 0) << "The sound goes on before the loudspeaker has started again.";
+
+        // An iPhone stops the loudspeaker during a call, but reports nothing.
         Hear();
         const float last = Hear(0.1006).back();
         EXPECT_GT(std::abs(last), 0.4f);

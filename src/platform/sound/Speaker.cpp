@@ -24,6 +24,11 @@ Speaker::Speaker() {
         Log::Warning(std::string("no sound: ") + SDL_GetError());
     _returnHandler = App::BackgroundChanged.Add([this](bool isInBackground) {
         if (isInBackground) return;
+        {
+            // Give the phone a moment to start the loudspeaker again, before the sounds go on unheard.
+            const std::scoped_lock lock(_mixing);
+            _lastHeard = Clock::now();
+        }
         const std::scoped_lock lock(_mutex);
         _mustTry = true;
         _changed.notify_all();

@@ -45,8 +45,9 @@ class Speaker {
     using Clock = std::chrono::steady_clock;
     // Locked by the thread that mixes sounds. Protects the next three fields.
     std::mutex _mixing;
-    Clock::time_point _lastHeard;  // when the loudspeaker last got samples, or was opened
-    StereoFrame _lastFrame{};      // the last sample frame that it got
+    // When the loudspeaker last got samples or was opened, or when the player last returned to the app.
+    Clock::time_point _lastHeard;
+    StereoFrame _lastFrame{};  // the last sample frame that it got
     // Whether the next samples do not continue _lastFrame, so that the sound must change to them gradually.
     bool _mustFade = false;
 
