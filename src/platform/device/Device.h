@@ -15,7 +15,7 @@ struct Device {
     static std::string Model;  // the phone's model; empty on a computer, and if it cannot be read
     static int MemoryMb;
 
-    // The folder with the phone's fonts. On a computer, Fontconfig finds them.
+    // A folder with fonts that Fontconfig does not find by itself: those of Android, or packaged ones.
     static inline std::string FontFolder;
 
     // The graphics chip and its abilities. The renderer sets these, except HasTextureArrays and
