@@ -7,11 +7,8 @@ namespace Velmora::App {
 
 class WindowedPhone final : public Platform::Host {
   public:
-    // Keeps the window as it is, because the user could not leave a full screen. Images in the size of the
-    // display would be distorted in the window, so from now on they get the size of the window.
-    void SetFullScreen(bool on) override {
-        if (on) Platform::Screen::SetRenderSize({}, false);
-    }
+    // Keeps the window as it is, because the user could not leave a full screen.
+    void SetFullScreen(bool) override {}
 };
 
 }  // namespace Velmora::App

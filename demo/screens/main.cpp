@@ -26,7 +26,7 @@ int main(int count, char** words) {
         return folder == "--help" || folder == "-h" ? 0 : 1;
     }
     Files::CreateFolders(folder);
-    Screen::SetDisplay({1600, 720}, {64, 0, 1536, 720}, {1600, 720});
+    Screen::SetDisplay({1600, 720}, {64, 0, 1536, 720});
     Random::SetSource(std::mt19937());  // makes the images the same each time
     const GlContext context;
     Drawing::Set(std::make_unique<GlDrawing>());

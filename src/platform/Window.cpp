@@ -101,9 +101,7 @@ Window::~Window() { Drawing::Set(std::make_unique<Drawing>()); }
 void Window::UpdateDisplay() {
     PixelSize size;
     SDL_GL_GetDrawableSize(_handles->Window, &size.Width, &size.Height);
-    SDL_DisplayMode display{};
-    SDL_GetDesktopDisplayMode(0, &display);
-    Screen::SetDisplay(size, Host::Current().SafeArea(size), {display.w, display.h});
+    Screen::SetDisplay(size, Host::Current().SafeArea(size));
     SDL_DisplayMode shownOn{};
     SDL_GetCurrentDisplayMode(SDL_GetWindowDisplayIndex(_handles->Window), &shownOn);
     // On iPhones, SDL reports the interval 0, although frames always wait for the display.

@@ -113,7 +113,7 @@ TEST(LoadingScreenTest, DisappearsWhenItIsNoLongerDrawn) {
 // The pictures in tests/images show how all of this looks.
 TEST(LoadingScreenTest, ConsistsOfTheRecordedParts) {
     InFreshProcess([] {
-        Screen::SetDisplay({2400, 1080}, {40, 0, 2320, 1060}, {2400, 1080});
+        Screen::SetDisplay({2400, 1080}, {40, 0, 2320, 1060});
         Random::SetSource(std::mt19937());
         Resources::Put("buildstamp", "42");
         LoadingScreen::Draw("title", 0.25f, "first  ·  second", "FieldGameStage");
@@ -125,7 +125,7 @@ TEST(LoadingScreenTest, ConsistsOfTheRecordedParts) {
 }
 
 TEST(LoginArtTest, ConsistsOfTheRecordedParts) {
-    Screen::SetDisplay({1600, 900}, {100, 0, 1500, 880}, {1600, 900});
+    Screen::SetDisplay({1600, 900}, {100, 0, 1500, 880});
     const auto canvas = LoginArt::Canvas("login art", 7);
     LoginArt::Brand(canvas, LoginArt::Margin());
     LoginArt::RailButton(canvas, -20, 64, "logo", "settings");

@@ -269,7 +269,7 @@ TEST(PhoneWindowTest, LetsTheDisplaySwitchOffUnlessSomethingNeedsIt) {
 
 TEST(PhoneWindowTest, TellsTheKeyboardWhichPartOfTheWindowToLeaveFree) {
     InPhoneWindow([](Window&) {
-        Screen::SetRenderSize({1280, 640}, false);
+        Screen::SetRenderScale(2, false);
         Host::Current().SetTypingArea({200, 400, 100, 40});
         EXPECT_EQ(typingArea.x, 100);
         EXPECT_EQ(typingArea.y, 100);

@@ -278,7 +278,7 @@ TEST(TimeTest, StandsStillDuringPausesAndFollowsTheSpeedOfTheGame) {
     EXPECT_LT(Time::UnscaledDelta(), 0.34f);
 }
 
-TEST(ScreenTest, ScalesTheSafeAreaWithTheRenderSize) {
+TEST(ScreenTest, ScalesTheSafeAreaWithTheImage) {
     struct Phone : Host {
         explicit Phone(bool& isFull) : IsFull(isFull) {}
         void SetFullScreen(bool on) override { IsFull = on; }
@@ -286,13 +286,12 @@ TEST(ScreenTest, ScalesTheSafeAreaWithTheRenderSize) {
     };
     bool isFull = false;
     Host::Set(std::make_unique<Phone>(isFull));
-    Screen::SetDisplay({1000, 500}, {100, 0, 800, 500}, {2000, 1000});
-    Screen::SetRenderSize({500, 250}, true);
+    Screen::SetDisplay({1000, 500}, {100, 0, 800, 500});
+    Screen::SetRenderScale(0.5f, true);
     EXPECT_TRUE(isFull);
     Host::Set(std::make_unique<Host>());
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 400, 250}));
-    EXPECT_EQ(Screen::NativeSize(), (PixelSize{2000, 1000}));
     Screen::SetDisplay({1280, 720});
     EXPECT_EQ(Screen::Size(), (PixelSize{1280, 720}));
 }
@@ -303,22 +302,19 @@ TEST(ScreenTest, CapturesOneFrame) {
     EXPECT_EQ(Screen::TakeCapture(), "");
 }
 
-TEST(ScreenTest, KeepsTheRenderSizeWhenTheDisplayChanges) {
+TEST(ScreenTest, DrawsImagesInTheShapeOfTheDisplayAfterItHasChanged) {
     Screen::SetDisplay({1000, 500});
-    Screen::SetRenderSize({500, 250}, true);
+    Screen::SetRenderScale(0.5f, true);
     // The phone is turned by 180 degrees: the notch is on the other side.
-    Screen::SetDisplay({1000, 500}, {100, 0, 900, 500}, {1000, 500});
+    Screen::SetDisplay({1000, 500}, {100, 0, 900, 500});
     EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
     EXPECT_EQ(Screen::SafeArea(), (Rect{50, 0, 450, 250}));
-    Screen::SetDisplay({500, 1000}, {0, 0, 500, 900}, {500, 1000});
+    Screen::SetDisplay({500, 1000}, {0, 0, 500, 900});
     EXPECT_EQ(Screen::Size(), (PixelSize{250, 500}));
-    Screen::SetDisplay({0, 0}, {}, {500, 1000});  // a minimised window
+    Screen::SetDisplay({0, 0}, {});  // a minimised window
     EXPECT_EQ(Screen::SafeArea(), (Rect{0, 0, 250, 450}));
-    Screen::SetRenderSize({500, 250}, true);  // in landscape format, before the phone is turned to it
-    Screen::SetDisplay({1000, 500}, {0, 0, 1000, 500}, {1000, 500});
-    EXPECT_EQ(Screen::Size(), (PixelSize{500, 250}));
-    Screen::SetRenderSize({}, true);
-    EXPECT_EQ(Screen::Size(), (PixelSize{1000, 500}));
+    Screen::SetDisplay({1100, 1000}, {0, 0, 1100, 1000});  // the phone is unfolded
+    EXPECT_EQ(Screen::Size(), (PixelSize{550, 500}));
     Screen::SetDisplay({1280, 720});
 }
 

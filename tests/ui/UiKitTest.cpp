@@ -50,7 +50,7 @@ TEST(UiKitTest, WritesReadableTextsOnButtons) {
 
 struct UiKitScreen : testing::Test {
     UiKitScreen() {
-        Screen::SetDisplay({1920, 1080}, {100, 0, 1720, 1080}, {1920, 1080});
+        Screen::SetDisplay({1920, 1080}, {100, 0, 1720, 1080});
         Safe = UiKit::Canvas("test");
         Frame::Run(0.1);
     }
@@ -96,7 +96,7 @@ TEST_F(UiKitScreen, KeepsContentInTheSafeArea) {
     const auto first = Safe->Placement().Pixels();
     EXPECT_NEAR(first.X, 100, 0.01f);
     EXPECT_NEAR(first.Width, 1720, 0.01f);
-    Screen::SetDisplay({1000, 500}, {0, 20, 1000, 480}, {1000, 500});
+    Screen::SetDisplay({1000, 500}, {0, 20, 1000, 480});
     Frame::Run(0.1);
     const auto now = Safe->Placement().Pixels();
     EXPECT_NEAR(now.Y, 20, 0.01f);

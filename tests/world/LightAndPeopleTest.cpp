@@ -65,13 +65,20 @@ TEST_F(LightAndPeopleTest, ChoosesTheGraphicsLevelForTheDevice) {
         Device::GraphicsName = "Adreno (TM) 610";
         EXPECT_TRUE(GraphicsQuality::WeakPhone());
         Device::GraphicsName = "Adreno (TM) 650";
-        Screen::SetDisplay({1080, 2400}, {0, 0, 1080, 2400}, {1080, 2400});
+        Screen::SetDisplay({1080, 2400}, {});
         GraphicsQuality::Init();
         EXPECT_EQ(GraphicsQuality::Level(), 1);
         GraphicsQuality::Set(0, true);
         EXPECT_EQ(Preferences::Int("gfx", -1), 0);
-        Frame::Run(0.1);
+        Screen::SetDisplay({2400, 1080}, {});  // the phone is turned
         EXPECT_EQ(Screen::Size(), (PixelSize{1680, 756}));
+        for (const int level : {1, 2, 3, 0}) {
+            GraphicsQuality::Set(level, false);
+            Screen::SetDisplay({2200, 2000}, {});  // the phone is unfolded
+            EXPECT_EQ(Screen::Size(), level > 0 ? (PixelSize{2200, 2000}) : (PixelSize{1540, 1400}));
+            Screen::SetDisplay({1100, 2000}, {});  // another app gets half of the display
+            EXPECT_EQ(Screen::Size(), level > 0 ? (PixelSize{1100, 2000}) : (PixelSize{770, 1400}));
+        }
 
         GraphicsQuality::Set(3, false);
         GraphicsQuality::SetAutoTrim(9);

@@ -1,5 +1,7 @@
 #include "platform/device/Screen.h"
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
 #include <mutex>
 #include <utility>
@@ -10,16 +12,19 @@ namespace Velmora::Platform {
 
 namespace {
 
-bool HasArea(PixelSize size) { return size.Width > 0 && size.Height > 0; }
-
 struct Display {
     std::mutex Mutex;
-    PixelSize Size{1280, 720}, Native{1280, 720};
+    PixelSize Size{1280, 720};
     Rect Safe{0, 0, 1280, 720};
-    PixelSize RenderSize;     // given to SetRenderSize; {0, 0} means the size of the display
+    float RenderScale = 1;    // given to SetRenderScale
     std::string CapturePath;  // given to Capture
 
-    PixelSize ImageSize() const { return HasArea(RenderSize) ? RenderSize : Size; }
+    PixelSize ImageSize() const {
+        const auto scaled = [this](int length) {
+            return std::max(1, static_cast<int>(std::nearbyint(RenderScale * static_cast<float>(length))));
+        };
+        return {scaled(Size.Width), scaled(Size.Height)};
+    }
 };
 
 Display& TheDisplay() {
@@ -37,7 +42,6 @@ Rect Whole(PixelSize size) { return {0, 0, static_cast<float>(size.Width), stati
 }  // namespace
 
 PixelSize Screen::Size() { return Read(&Display::ImageSize); }
-PixelSize Screen::NativeSize() { return Read(&Display::Native); }
 
 Rect Screen::SafeArea() {
     return Read([](const Display& display) {
@@ -49,10 +53,10 @@ Rect Screen::SafeArea() {
     });
 }
 
-void Screen::SetRenderSize(PixelSize size, bool fullScreen) {
+void Screen::SetRenderScale(float factor, bool fullScreen) {
     {
         std::scoped_lock lock(TheDisplay().Mutex);
-        TheDisplay().RenderSize = size;
+        TheDisplay().RenderScale = factor;
     }
     Host::Current().SetFullScreen(fullScreen);
 }
@@ -94,21 +98,17 @@ std::string Screen::TakeCapture() {
 }
 
 void Screen::SetDisplay(PixelSize size) {
-    SetDisplay(size, Whole(size), size);
+    SetDisplay(size, Whole(size));
     std::scoped_lock lock(TheDisplay().Mutex);
-    TheDisplay().RenderSize = {};
+    TheDisplay().RenderScale = 1;
 }
 
-void Screen::SetDisplay(PixelSize size, const Rect& safeArea, PixelSize nativeSize) {
-    if (!HasArea(size)) return;
+void Screen::SetDisplay(PixelSize size, const Rect& safeArea) {
+    if (size.Width <= 0 || size.Height <= 0) return;
     Display& display = TheDisplay();
     std::scoped_lock lock(display.Mutex);
-    const bool isTurned =
-        (size.Width > size.Height) != (display.RenderSize.Width > display.RenderSize.Height);
-    if (isTurned) std::swap(display.RenderSize.Width, display.RenderSize.Height);
     display.Size = size;
     display.Safe = safeArea;
-    display.Native = nativeSize;
 }
 
 }  // namespace Velmora::Platform

@@ -14,17 +14,16 @@ struct PixelSize {
 
 class Screen {
   public:
-    // The size of the image that the app draws: that of SetRenderSize, or else of the window or display.
+    // The size of the image that the app draws: that of the window or display, multiplied by the factor given
+    // to SetRenderScale.
     static PixelSize Size();
     // The part of the app's image that notches and rounded corners do not cover.
     static Rect SafeArea();
-    // The size of the main display, which may be larger than the window.
-    static PixelSize NativeSize();
 
-    // From now on, draws images of that size and stretches them over the display. Width and height are
-    // swapped when the phone is turned. {0, 0} returns to the size of the display. `fullScreen` chooses
-    // whether a window fills the display. Main thread only.
-    static void SetRenderSize(PixelSize size, bool fullScreen);
+    // From now on, draws images whose width and height are those of the window or display, multiplied by
+    // `factor`, and stretches them over it. `fullScreen` chooses whether a window fills the display. Main
+    // thread only.
+    static void SetRenderScale(float factor, bool fullScreen);
     // Keeps the display on while the app is in front, until KeepAwake(false) is called. After that, the phone
     // switches the display off if the player does not touch it for a while. The app makes this call when the
     // game logic starts. To save the battery, a game logic can call KeepAwake(false) while it only waits for
@@ -44,11 +43,11 @@ class Screen {
     // For the renderer: returns the path given to Capture, and forgets it. Empty if there is no such request.
     static std::string TakeCapture();
 
-    // Reports the size of the window or display, its safe area, and the size of the main display. The window
-    // calls this after each change. A size of 0, such as that of a minimised window, is ignored.
-    static void SetDisplay(PixelSize size, const Rect& safeArea, PixelSize nativeSize);
-    // Simulates a display of that size without notches, and undoes SetRenderSize. For tests, and for programs
-    // without a window.
+    // Reports the size of the window or display, and its safe area. The window calls this after each change.
+    // A size of 0, such as that of a minimised window, is ignored.
+    static void SetDisplay(PixelSize size, const Rect& safeArea);
+    // Simulates a display of that size without notches, and undoes SetRenderScale. For tests, and for
+    // programs without a window.
     static void SetDisplay(PixelSize size);
 };
 

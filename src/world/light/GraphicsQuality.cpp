@@ -55,9 +55,6 @@ const char* ResolutionName() {
     return names[static_cast<int>(Quality::ShadowResolution)];
 }
 
-// Rounds to the nearest integer. Halves are rounded to the even one.
-int Rounded(float value) { return static_cast<int>(std::nearbyint(value)); }
-
 }  // namespace
 
 bool GraphicsQuality::SunShadowsOn() {
@@ -177,14 +174,8 @@ void GraphicsQuality::SetAutoScale(float scale) {
     Log::Info("heat guard: render size x" + Fixed(rounded, 1));
 }
 
-// The game is always in landscape: the longer side of the screen is the width.
 void GraphicsQuality::ApplyResolution() {
-    const PixelSize native = Screen::NativeSize();
-    if (!Device::IsPhone() || native.Width <= 0 || _level < 0) return;
-    const float factor = levels[_level].Scale * _autoScale;
-    const auto [shorter, longer] = std::minmax(native.Width, native.Height);
-    Screen::SetRenderSize(
-        {Rounded(factor * static_cast<float>(longer)), Rounded(factor * static_cast<float>(shorter))}, true);
+    if (Device::IsPhone() && _level >= 0) Screen::SetRenderScale(levels[_level].Scale * _autoScale, true);
 }
 
 // ---- The panel
