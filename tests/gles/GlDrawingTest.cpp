@@ -76,6 +76,27 @@ extern "C" void GL_APIENTRY glInvalidateFramebuffer(GLenum target, GLsizei count
                                      : glClearBufferfv(GL_COLOR, 0, purple);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, static_cast<GLuint>(drawnTo));
 }
+// Like ANGLE, the driver of many Android phones, the next two functions copy multisampled pixels late: if the
+// framebuffer from which they come is the next one to be cleared, the copy is cleared, too.
+static GLint CopiedFrom = 0, CopiedTo = 0;
+extern "C" void GL_APIENTRY glBlitFramebuffer(GLint x0, GLint y0, GLint x1, GLint y1, GLint toX0, GLint toY0,
+                                              GLint toX1, GLint toY1, GLbitfield mask, GLenum filter) {
+    static const auto copy =
+        reinterpret_cast<decltype(&glBlitFramebuffer)>(dlsym(RTLD_NEXT, "glBlitFramebuffer"));
+    copy(x0, y0, x1, y1, toX0, toY0, toX1, toY1, mask, filter);
+    glGetIntegerv(GL_READ_FRAMEBUFFER_BINDING, &CopiedFrom);
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &CopiedTo);
+}
+extern "C" void GL_APIENTRY glClear(GLbitfield mask) {
+    static const auto clear = reinterpret_cast<decltype(&glClear)>(dlsym(RTLD_NEXT, "glClear"));
+    clear(mask);
+    GLint drawnTo = 0;
+    glGetIntegerv(GL_DRAW_FRAMEBUFFER_BINDING, &drawnTo);
+    if (drawnTo != std::exchange(CopiedFrom, 0)) return;
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, static_cast<GLuint>(CopiedTo));
+    clear(mask);
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, static_cast<GLuint>(drawnTo));
+}
 
 namespace Velmora::Platform {
 
@@ -1157,6 +1178,25 @@ TEST_F(GlDrawingTest, ComputesTheRightColoursInEachPassOfBloom) {
         SCOPED_TRACE(pass);
         ExpectNear(Gl->ReadPixel(9, 9), results[pass]);
     }
+}
+
+TEST_F(GlDrawingTest, KeepsThePicturesOfAllCameras) {
+    Device::MaxSamples = Quality::Samples = 2;
+    const auto material = CopyMaterial("Materials/FxAlpha");
+    material->SetMainTexture(OneColour({0, 1, 0}));
+    AddSquare(material);
+    const auto mirror = SceneObject::Create("mirror")->Add<Camera>();
+    mirror->Object()->SetLocalPosition(Eye->Object()->Position());
+    mirror->AfterBlended = Eye->AfterBlended;
+    const std::array cameras{Eye, mirror};
+    for (const auto& camera : cameras) camera->Target = Make<RenderTexture>(screenSize, screenSize);
+    Frame::Run(0.1);
+    for (const auto& camera : cameras) {
+        Gl->Copy(camera->Target, nullptr, nullptr, 0);
+        ExpectNear(Gl->ReadPixel(16, 16), {0, 1, 0});
+    }
+    Destroy(mirror->Object());
+    Device::MaxSamples = Quality::Samples = 0;
 }
 
 // Otherwise, the glow of distant windows would flicker while the player drives past them.

@@ -77,23 +77,26 @@ GlTargets::Surface GlTargets::SurfaceOf(const Asset<RenderTexture>& target) {
 }
 
 GlTargets::Surface GlTargets::MultisampledLike(const Surface& plain, int samples) {
-    auto& [framebuffer, colour, wasUsed, isComplete] =
+    auto& [framebuffers, colour, wasUsed, isComplete] =
         _multisampled[{plain.Size.Width, plain.Size.Height, samples, plain.Format}];
     wasUsed = true;
-    if (!framebuffer) {
-        glGenFramebuffers(1, &framebuffer);
+    if (!colour) {
+        glGenFramebuffers(2, framebuffers.data());
         glGenRenderbuffers(1, &colour);
         glBindRenderbuffer(GL_RENDERBUFFER, colour);
         glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples,
                                          plain.Format == TextureFormat::HalfRgba ? GL_RGBA16F : GL_RGBA8,
                                          plain.Size.Width, plain.Size.Height);
         const GLuint depth = DepthBufferFor(plain.Size, samples);
-        glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, colour);
-        glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
+        for (const GLuint framebuffer : framebuffers) {
+            glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, colour);
+            glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_ATTACHMENT, GL_RENDERBUFFER, depth);
+        }
         isComplete = IsComplete(plain.Size, plain.Format, samples);
     }
-    return isComplete ? Surface{framebuffer, plain.Size, plain.Format, samples} : plain;
+    std::swap(framebuffers[0], framebuffers[1]);
+    return isComplete ? Surface{framebuffers[0], plain.Size, plain.Format, samples} : plain;
 }
 
 void GlTargets::Bind(const Surface& surface) {
@@ -153,7 +156,7 @@ void GlTargets::FreeUnused() {
             ++entry;
             continue;
         }
-        glDeleteFramebuffers(1, &buffers.Framebuffer);
+        glDeleteFramebuffers(2, buffers.Framebuffers.data());
         glDeleteRenderbuffers(1, &buffers.Colours);
         entry = _multisampled.erase(entry);
     }

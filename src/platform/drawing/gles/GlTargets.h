@@ -1,6 +1,7 @@
 // The framebuffers to which the renderer draws: for the screen, for textures, and for multisampling.
 #pragma once
 
+#include <array>
 #include <map>
 #include <tuple>
 
@@ -64,7 +65,11 @@ class GlTargets {
     // The depth buffers that were created in this frame, by width, height and samples.
     std::map<std::tuple<int, int, int>, GLuint> _depthBuffers;
     struct Multisampled {
-        GLuint Framebuffer = 0, Colours = 0;
+        // Two framebuffers that share their buffers. Passes use them in turn, because ANGLE, the driver of
+        // many Android phones, copies pixels late: if the next pass clears the same framebuffer, the copy is
+        // cleared, too.
+        std::array<GLuint, 2> Framebuffers{};
+        GLuint Colours = 0;
         bool WasUsed = false;     // in this frame
         bool IsComplete = false;  // whether the device supports this combination
     };
