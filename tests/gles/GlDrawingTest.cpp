@@ -76,6 +76,14 @@ extern "C" void GL_APIENTRY glInvalidateFramebuffer(GLenum target, GLsizei count
                                      : glClearBufferfv(GL_COLOR, 0, purple);
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, static_cast<GLuint>(drawnTo));
 }
+// Like some drivers, lets all vertex arrays share one index buffer: the last one that was bound.
+extern "C" void GL_APIENTRY glBindVertexArray(GLuint array) {
+    static const auto bind = reinterpret_cast<void (*)(GLuint)>(dlsym(RTLD_NEXT, "glBindVertexArray"));
+    GLint indices = 0;
+    glGetIntegerv(GL_ELEMENT_ARRAY_BUFFER_BINDING, &indices);
+    bind(array);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLuint>(indices));
+}
 // Like ANGLE, the driver of many Android phones, the next two functions copy multisampled pixels late: if the
 // framebuffer from which they come is the next one to be cleared, the copy is cleared, too.
 static GLint CopiedFrom = 0, CopiedTo = 0;

@@ -360,9 +360,8 @@ void GlDrawing::Prepare(const Asset<Material>& packaged) {
 
 void GlDrawing::CreateCanvasArray() {
     glGenVertexArrays(1, &_canvasArray);
-    _meshes.Bind(_canvasArray);
+    _meshes.Bind(_canvasArray, _canvasIndices);
     glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, _canvasIndices);
     const auto addField = [](VertexField field, int count, GLenum type, std::size_t offset) {
         glEnableVertexAttribArray(static_cast<GLuint>(field));
         glVertexAttribPointer(static_cast<GLuint>(field), count, type, type != GL_FLOAT, sizeof(CanvasVertex),
@@ -379,7 +378,7 @@ void GlDrawing::DrawCanvas(const CanvasGeometry& geometry) {
     _scene = {};
     _scene.ViewProjection = Mat4::Orthographic(0, static_cast<float>(w), 0, static_cast<float>(h), -1, 1);
     UploadScene();
-    _meshes.Bind(_canvasArray);
+    _meshes.Bind(_canvasArray, _canvasIndices);
     glBindBuffer(GL_ARRAY_BUFFER, _canvasVertices);
     glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(geometry.Vertices.size_bytes()),
                  geometry.Vertices.data(), GL_STREAM_DRAW);

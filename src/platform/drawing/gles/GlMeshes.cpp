@@ -1,5 +1,7 @@
 #include "platform/drawing/gles/GlMeshes.h"
 
+#include <utility>
+
 namespace Velmora::Platform {
 
 void GlMeshes::Entry::Delete() const {
@@ -12,7 +14,7 @@ GlMeshes::~GlMeshes() {
 }
 
 void GlMeshes::FreeUnused() {
-    Bind(0);
+    Bind(0, 0);
     std::erase_if(_entries, [](const auto& item) {
         const Entry& entry = item.second;
         if (!entry.Lifetime.expired()) return false;
@@ -21,9 +23,10 @@ void GlMeshes::FreeUnused() {
     });
 }
 
-void GlMeshes::Bind(GLuint array) {
-    if (_bound != array) glBindVertexArray(array);
-    _bound = array;
+void GlMeshes::Bind(GLuint array, GLuint indices) {
+    if (std::exchange(_bound, array) == array) return;
+    glBindVertexArray(array);
+    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices);
 }
 
 GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t first, std::size_t last) {
@@ -33,7 +36,7 @@ GlMeshes::Range GlMeshes::Bind(Mesh& mesh, std::size_t first, std::size_t last) 
         glGenVertexArrays(1, &entry.Array);
         glGenBuffers(static_cast<GLsizei>(entry.Buffers.size()), entry.Buffers.data());
     }
-    Bind(entry.Array);
+    Bind(entry.Array, entry.Buffers.back());
     if (entry.Changes != mesh.Changes()) Upload(entry, mesh);
     if (last >= entry.Ranges.size()) return {};
     Range range = entry.Ranges[first];
@@ -94,7 +97,6 @@ void GlMeshes::UploadIndices(Entry& entry, const Mesh& mesh) {
         _shortIndices.assign(_indices.begin(), _indices.end());
         data = _shortIndices.data();
     }
-    glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, entry.Buffers.back());
     glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(_indices.size() * size), data,
                  mesh.IsDynamic ? GL_STREAM_DRAW : GL_STATIC_DRAW);
 }

@@ -23,8 +23,9 @@ class GlMeshes {
     // Binds the vertex array of a mesh and returns the indices of its sub-meshes from `first` to `last`,
     // which follow one another. If the mesh is new or has changed, it is first copied to graphics memory.
     Range Bind(Mesh& mesh, std::size_t first, std::size_t last);
-    // Binds a vertex array that does not belong to a mesh.
-    void Bind(GLuint array);
+    // Binds a vertex array and its index buffer. Vertex arrays should remember their index buffers, but some
+    // drivers forget them.
+    void Bind(GLuint array, GLuint indices);
     // Frees the copies of meshes that were destroyed.
     void FreeUnused();
 
