@@ -81,6 +81,8 @@ Window::Window(const std::string& title, PixelSize size) : _handles(std::make_un
     // Otherwise, iPhones only show 65,536 colours.
     for (const SDL_GLattr bits : {SDL_GL_RED_SIZE, SDL_GL_GREEN_SIZE, SDL_GL_BLUE_SIZE})
         SDL_GL_SetAttribute(bits, 8);
+    // Saves memory. The renderer only copies finished images to the window.
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
     constexpr int anywhere = SDL_WINDOWPOS_CENTERED;
     _handles->Window = SDL_CreateWindow(title.c_str(), anywhere, anywhere, size.Width, size.Height,
                                         SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);

@@ -20,6 +20,7 @@
 #include "platform/device/Device.h"
 #include "platform/device/Host.h"
 #include "platform/device/Input.h"
+#include "platform/drawing/gles/OpenGl.h"
 #include "platform/scene/SceneObject.h"
 #include "platform/sound/Sound.h"
 #include "standins/files/SoundFiles.h"
@@ -119,6 +120,15 @@ TEST(PhoneWindowTest, DrawsNothingInTheBackground) {
         EXPECT_EQ(SDL_GL_GetSwapInterval(), 1) << "The window does not wait for the display.";
         window.Run();
         EXPECT_EQ(shownFrames, 2);
+    });
+}
+
+TEST(PhoneWindowTest, NeedsNoMemoryForTheDepthOfTheWindow) {
+    InPhoneWindow([](Window&) {
+        glBindFramebuffer(GL_FRAMEBUFFER, 0);
+        GLint depthBits = -1;
+        glGetIntegerv(GL_DEPTH_BITS, &depthBits);
+        EXPECT_EQ(depthBits, 0);
     });
 }
 
