@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <asio/read.hpp>
 #include <asio/read_until.hpp>
 #include <asio/write.hpp>
@@ -106,16 +107,19 @@ void DataServer::Publish(FileMap files, std::string version, bool hasPacks) {
         if (const auto group = PackOf(path)) groups[*group].push_back(path);
     }
     std::string packs;
-    for (const auto& [group, paths] : groups) {
+    for (auto& [group, paths] : groups) {
+        const std::size_t gap = HasUnsortedPacks ? 10 : 0;  // unused bytes after each file
+        std::string packList = HasUnsortedPacks ? "#hash of a list\n" : "";
+        for (const std::string& path : paths) packList += LineOf(path, files.at(path));
+        if (HasUnsortedPacks) std::ranges::reverse(paths);
         ByteBuffer pack;
         World::PackIndexWriter index(paths.size(), 0);
-        std::string packList;
         for (const std::string& path : paths) {
             const ByteBuffer& bytes = files.at(path);
             index.Add(
                 {path, static_cast<std::int64_t>(pack.size()), static_cast<std::int64_t>(bytes.size())});
             pack.insert(pack.end(), bytes.begin(), bytes.end());
-            packList += LineOf(path, bytes);
+            pack.resize(pack.size() + gap);
         }
         const std::string hash = ShortHash(pack);
         const std::string listHash = ShortHash(BytesOf(packList));

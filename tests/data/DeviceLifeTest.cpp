@@ -196,6 +196,14 @@ TEST_F(DeviceLife, DownloadsALargeListAfterItsPack) {
     EXPECT_FALSE(isListEarly);
 }
 
+TEST_F(DeviceLife, AcceptsPacksWhoseFilesAreInAnotherOrder) {
+    Server.HasUnsortedPacks = true;
+    Publish("one");
+    Start();
+    ExpectAll("after the first run");
+    EXPECT_TRUE(Logged("game data: 6 files came in the packs")) << End.Log;
+}
+
 TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
     Publish("one");
     std::atomic<bool> hasPublished = false, breaks = true;

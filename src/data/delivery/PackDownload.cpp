@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 #include "base/Errors.h"
 #include "base/Files.h"
@@ -14,6 +15,7 @@
 #include "data/delivery/DataLink.h"
 #include "data/delivery/DataUnpack.h"
 #include "data/store/DataPak.h"
+#include "data/store/PackIndex.h"
 #include "data/store/ShortHash.h"
 #include "platform/device/App.h"
 
@@ -22,6 +24,24 @@ namespace Velmora::World {
 namespace {
 
 std::string ListPath(const std::string& group) { return Files::Join(DataPak::Root(), group + ".list"); }
+
+// Whether the index of a pack has all files of this list with the listed sizes, in any order, and whether all
+// its files lie within the pack. Otherwise, the index belongs to another version of the pack.
+bool HasListedFiles(std::span<const std::uint8_t> index, std::string_view list, std::int64_t packSize) try {
+    PackIndexReader reader(index);
+    std::map<std::string_view, std::int64_t> sizes;  // by path
+    for (std::int32_t i = 0; i < reader.Count(); ++i) {
+        const PackIndexEntry entry = reader.Next();
+        if (entry.Offset < 0 || entry.Size < 0 || entry.Size > packSize - entry.Offset) return false;
+        sizes[entry.Path] = entry.Size;
+    }
+    return std::ranges::all_of(DataBundles::Parse(list), [&sizes](const auto& file) {
+        const auto found = sizes.find(file.first);
+        return found != sizes.end() && found->second == file.second.Size;
+    });
+} catch (const std::exception&) {
+    return false;
+}
 
 // Thrown if DownloadRange must not try again immediately.
 class NoRetryException : public IoException {
@@ -77,8 +97,8 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
             try {
                 DataList files = DataBundles::Parse(FetchPack(packs[i]));
                 // If the pack is longer, patches have appended newer versions of some files, so its list may
-                // be outdated.
-                if (Files::Size(DataPak::Store().PakPath(packs[i].Group)) != packs[i].Size) continue;
+                // be outdated. If it is shorter, the store has cut off unused bytes at its end.
+                if (Files::Size(DataPak::Store().PakPath(packs[i].Group)) > packs[i].Size) continue;
                 std::scoped_lock lock(resultMutex);
                 for (auto& [path, file] : files) unchangedFiles[path] = std::move(file);
             } catch (const std::exception& error) {
@@ -217,11 +237,11 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
 
 PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
     // Downloads a file from the content delivery network if possible, otherwise from the data server.
-    const auto get = [&](const std::string& name, const std::string& key, std::int64_t size, auto isRight,
-                         const char* fault) {
+    const auto get = [&](const std::string& name, const std::string& key, std::int64_t size,
+                         auto isRightFromCdn, auto isRight, const char* fault) {
         if (size > 0 && DataCdn::Usable(_host, _stop))
             if (auto bytes = DataCdn::GetSmall(_host, key, size, _stop)) {
-                if (isRight(*bytes)) {
+                if (isRightFromCdn(*bytes)) {
                     DataCdn::Good();
                     return std::move(*bytes);
                 }
@@ -234,14 +254,16 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
     const std::string listName = pack.Group + ".list";
     const std::string indexName = pack.Group + ".idx";
     const bool hasListHash = pack.ListHash.size() == 16;
-    const ByteBuffer list = get(
-        listName, DataCdn::Key(pack.ListHash, pack.ListSize, listName), hasListHash ? pack.ListSize : 0,
-        [&](const ByteBuffer& bytes) { return !hasListHash || ShortHash(bytes) == pack.ListHash; },
-        "wrong content");
+    const auto isList = [&](const ByteBuffer& bytes) {
+        return !hasListHash || ShortHash(bytes) == pack.ListHash;
+    };
+    const ByteBuffer list = get(listName, DataCdn::Key(pack.ListHash, pack.ListSize, listName),
+                                hasListHash ? pack.ListSize : 0, isList, isList, "wrong content");
     Contents contents{{list.begin(), list.end()}, {}};
     contents.Index = get(
         indexName, DataCdn::Key(pack.Hash, pack.Size, indexName), pack.IdxSize,
         [&](const ByteBuffer& bytes) { return DataCdn::IdxMatches(bytes, contents.List, pack.Size); },
+        [&](const ByteBuffer& bytes) { return HasListedFiles(bytes, contents.List, pack.Size); },
         "does not match its list");
     return contents;
 }
