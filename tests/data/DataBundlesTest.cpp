@@ -84,7 +84,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
         ByteBuffer Record;  // follows the good record
         std::string Error;
         std::size_t CutAt = SIZE_MAX;
-        bool IsWasted = false;  // whether the record has a whole file that cannot be stored
+        bool IsWasted = false;  // whether requesting this file again would be in vain
     };
     for (const Case& test : std::vector<Case>{
              {"nothing wrong", {}, ""},
@@ -99,7 +99,7 @@ TEST(DataBundles, StoresOnlyTheGoodFilesOfADamagedResponse) {
              {"a path that is too long for the disk", Record(std::string(300, 'x'), 1, "x"), "", SIZE_MAX,
               true},
              {"a file other than the listed one", Record("a/listed", 1, "x"), "", SIZE_MAX, true},
-             {"a file that is not there", Record("a/x", -1, ""), ""},
+             {"a file that is not there", Record("a/x", -1, ""), "", SIZE_MAX, true},
          }) {
         server.ChangeResponses([&](const std::string&, Demo::DataServer::Response& response) {
             response.Body = good;

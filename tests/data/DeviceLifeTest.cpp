@@ -262,22 +262,27 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
     };
     addPart("cars", City["cars/a.kqm"], 20'001);
     addPart("ui", City["ui/a.png"], 10'000);
-    std::atomic<bool> isFirstUi = true, isFirstCity = true, isFirstTexture = true;
+    std::atomic<bool> isFirstUi = true, isFirstTexture = true;
+    std::atomic<int> cityRequests = 0;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
         // The server sends the whole pack instead of the missing rest. At first, not even that arrives.
         if (path == "/paks/ui.pak") {
             response.IgnoresRange = true;
             if (isFirstUi.exchange(false)) response.CutAt = 5000;
         }
-        if (path == "/paks/field_kr.pak" && isFirstCity.exchange(false)) {
-            response.IgnoresRange = true;
-            response.Body = MadeUpBytes("a page about maintenance", 500);
+        if (path == "/paks/field_kr.pak") {
+            const int request = ++cityRequests;
+            if (request == 1) {
+                response.IgnoresRange = true;
+                response.Body = MadeUpBytes("a page about maintenance", 500);
+            }
+            if (request == 2) response.Status = 429;
         }
         if (path == "/paks/field_tex.pak" && isFirstTexture.exchange(false)) response.Body[1000] ^= 1;
     });
     Start();
     for (const char* error : {"cars.pak: 20001 of 20000 bytes", "data download: HTTP/1.1 200 OK, again",
-                              "field_tex.pak came wrong ("})
+                              "data download: HTTP/1.1 429 Not here, again", "field_tex.pak came wrong ("})
         EXPECT_TRUE(Logged(error)) << error << "\n" << End.Log;
     EXPECT_FALSE(Logged("field_kr.pak came wrong")) << End.Log;
     EXPECT_FALSE(Logged("download broke, again")) << "the same bytes were requested without a pause\n"
@@ -285,7 +290,7 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
     ExpectAll("after the first run");
 }
 
-// Otherwise, the player may pay for the same wrong data every 5 seconds, until the server is repaired.
+// Otherwise, the player may pay for the same data every 5 seconds, until the server is repaired.
 TEST_F(DeviceLife, WaitsLongerAfterEachDownloadInVain) {
     Publish("one");
     std::atomic<int> tries = 0;  // that have ended
@@ -297,10 +302,10 @@ TEST_F(DeviceLife, WaitsLongerAfterEachDownloadInVain) {
             lastFailure = Clock::Milliseconds();
             ++tries;
         }
-        // As if a publication had stopped half-way: a pack is old, and its list is missing.
+        // A wrong pack counts even if the first error is that the server is too busy to send its list.
         if (tries == 0 && path == "/paks/cars.pak") response.Body[0] ^= 1;
-        if (tries == 0 && path == "/paks/cars.list") response.Status = 404;
-        if (tries == 1 && path == "sound/fx.json") response.Body[0] ^= 1;
+        if (tries == 0 && path == "/paks/cars.list") response.Status = 503;
+        if (tries == 1 && path == "/paks/cars.list") response.Status = 404;
     });
     Start();
     EXPECT_GE(longestPause, 9'500) << End.Log;

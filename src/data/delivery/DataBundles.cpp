@@ -200,6 +200,7 @@ void DataBundles::Bundle(Conn& conn, const DataPaths& batch, const DataList& lis
         const auto size = LoadLittle<std::int64_t>(number.data());
         if (size < 0) {
             Log::Warning(fmt::format("data: {} is not on the server", path));
+            HasWastedFiles = true;
             continue;
         }
         if (size > left) throw IoException("/bundle: a record is larger than the answer");

@@ -30,8 +30,9 @@ using DataList = std::map<std::string, DataFile, std::less<>>;
 using DataPaths = std::vector<std::string>;
 using DataPathSet = std::set<std::string, std::less<>>;
 
-// Thrown by a download that has received files or packs in vain. Each further try may cost the player as much
-// data again.
+// Thrown by a download that was in vain: the server lacks something that it has listed, or has sent something
+// else, or the disk could not store it. The next try would probably end in the same way, and cost the player
+// as much data again.
 class WastedDownloadException : public IoException {
     using IoException::IoException;
 };
@@ -47,7 +48,8 @@ class DataBundles {
     // resumes a download may add the bytes that the device already has.
     std::atomic<std::int64_t> Got = 0;
     std::atomic<int> Done = 0;
-    // Whether any file arrived in vain: with another content than in the list, or the disk did not store it.
+    // Whether any file was requested in vain: the server lacks it, it arrived with another content than in
+    // the list, or the disk did not store it.
     std::atomic<bool> HasWastedFiles = false;
 
     // From the data server, files for packs are received in main memory up to this size. Larger ones are

@@ -98,7 +98,8 @@ void DataUnpack::Run(const std::stop_token& stop) {
                 *host, "firstdata", device,
                 fmt::format("try {} FAILED after {} s: {} | {}", attempt, seconds(), error.what(), _report),
                 stop);
-            // The server may send the same wrong files for hours, so wait twice as long each time.
+            // The server may lack the same files for hours, or send wrong ones, so wait twice as long each
+            // time.
             if (dynamic_cast<const WastedDownloadException*>(&error)) {
                 pause = nextLongPause;
                 nextLongPause = std::min(2 * nextLongPause, longestPause);
@@ -126,7 +127,7 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
     // GameData::Ready needs these files. Without them, the app would download everything again and again.
     const auto city = list.lower_bound("field/");
     if (!list.contains("cars.txt") || city == list.end() || !city->first.starts_with("field/"))
-        throw InvalidDataException("manifest2 without cars.txt or without a city");
+        throw WastedDownloadException("manifest2 without cars.txt or without a city");
     DataBundles::ForgetList();
     DataPak::Store().ForgetUnsafeFiles();  // of the last try
     DataPak::Store().WriteOffLostFiles();

@@ -43,10 +43,11 @@ bool HasListedFiles(std::span<const std::uint8_t> index, std::string_view list, 
     return false;
 }
 
-// Thrown if DownloadRange must not try again immediately.
-class NoRetryException : public IoException {
-    using IoException::IoException;
-};
+// Whether the server is overloaded or broken for the moment. This does not tell whether it has the file.
+bool IsBusy(const HttpHead& head) {
+    const int status = head.Status();
+    return status == 408 || status == 429 || status / 100 == 5;
+}
 
 }  // namespace
 
@@ -114,7 +115,7 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
                           packs.size(), unchangedFiles.size(), DataPak::Store().Summary()));
     if (errors.empty()) return unchangedFiles;
     const std::string text = fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front());
-    if (_hasWastedPack) throw WastedDownloadException(text);
+    if (_hasFailedInVain) throw WastedDownloadException(text);
     throw IoException(text);
 }
 
@@ -185,11 +186,10 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     FileHandle file(part, FileHandle::Mode::Append);
     try {
         file.Sync();
-    } catch (const IoException&) {
+    } catch (const IoException& error) {
         // The disk may have lost bytes, but a second sync would succeed.
         Files::Delete(part);
-        _hasWastedPack = true;
-        throw;
+        FailInVain(error.what());
     }
     DataPak::Store().InstallPack(pack.Group, part, contents.Index);
     Files::Rename(partHash, hash);
@@ -229,8 +229,7 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
     }
     if (hash != pack.Hash) {
         Files::Delete(part);
-        _hasWastedPack = true;
-        throw IoException(fmt::format("{} came wrong ({}, server {})", name, hash, pack.Hash));
+        FailInVain(fmt::format("{} came wrong ({}, server {})", name, hash, pack.Hash));
     }
     if (fromCdn == DataCdn::Ok) DataCdn::Good();
 }
@@ -248,7 +247,7 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
                 DataCdn::Bad(name, fault);
             }
         ByteBuffer bytes = GetBytes("/paks/" + name);
-        if (!isRight(bytes)) throw IoException(fmt::format("{}: {}", name, fault));
+        if (!isRight(bytes)) FailInVain(fmt::format("{}: {}", name, fault));
         return bytes;
     };
     const std::string listName = pack.Group + ".list";
@@ -268,6 +267,11 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
     return contents;
 }
 
+void PackDownload::FailInVain(const std::string& error) {
+    _hasFailedInVain = true;
+    throw WastedDownloadException(error);
+}
+
 // ---- Plain downloads
 
 void PackDownload::DownloadRange(const std::string& path, std::int64_t last, const std::string& file) {
@@ -279,7 +283,7 @@ void PackDownload::DownloadRange(const std::string& path, std::int64_t last, con
         if (previousSize >= 0 && size > previousSize) tries = 0;
         try {
             return DownloadOnce(path, size, last, file);
-        } catch (const NoRetryException&) {
+        } catch (const WastedDownloadException&) {
             throw;
         } catch (const std::exception& error) {
             ThrowIfStopped(_stop);
@@ -298,7 +302,7 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t first, std
                             path, _host, first, last));
     const HttpHead head = stream.ReadHead();
     // The server no longer has the pack, or it has a shorter one.
-    if (head.Status() / 100 == 4) throw NoRetryException(std::string(head.StatusLine()));
+    if (head.Status() / 100 == 4 && !IsBusy(head)) FailInVain(std::string(head.StatusLine()));
     // Some servers ignore the range and send the whole pack, so skip the bytes that the file already has. A
     // response of any other length is not the pack, but for example a page about maintenance.
     const bool isWhole = head.IsOk() && head.LastNumber("Content-Length") == last + 1;
@@ -307,8 +311,7 @@ void PackDownload::DownloadOnce(const std::string& path, std::int64_t first, std
         if (isWhole && stream.ReadPieces(first, [](auto) {}) > 0) throw IoException("download broke");
     } catch (const IoException& error) {
         // Each further try must skip the same bytes again, and the player pays for them. So pause first.
-        _hasWastedPack = true;
-        throw NoRetryException(error.what());
+        FailInVain(error.what());
     }
     FileHandle target(file, FileHandle::Mode::Append);
     const std::int64_t missing = stream.ReadPieces(last - first + 1, [&](auto piece) {
@@ -322,7 +325,11 @@ ByteBuffer PackDownload::GetBytes(const std::string& path) {
     HttpStream stream(DataLink::Open(_host, {15'000, 15'000, 15'000}, _stop));
     stream.Send(fmt::format("GET {} HTTP/1.1\r\nHost: {}\r\nConnection: close\r\n\r\n", path, _host));
     const HttpHead head = stream.ReadHead();
-    if (!head.IsOk()) throw IoException(fmt::format("{}: {}", path, head.StatusLine()));
+    if (!head.IsOk()) {
+        const std::string error = fmt::format("{}: {}", path, head.StatusLine());
+        if (IsBusy(head)) throw IoException(error);
+        FailInVain(error);
+    }
     try {
         return stream.ReadBody(head.LastNumber("Content-Length").value_or(0));
     } catch (const HttpStream::ClosedException&) {

@@ -24,7 +24,7 @@ class PackDownload {
     // Downloads all packs that are missing or outdated, and returns the files of all packs that no patch has
     // changed since their download. Returns nothing if the server's list of packs is empty or cannot be
     // fetched, or if this device does not use packs. Throws an IoException if a pack could not be downloaded,
-    // after trying the others: a WastedDownloadException if a pack was received in vain.
+    // after trying the others: a WastedDownloadException if any of them has failed in vain.
     //
     // Sets `size` to the size of all packs. `space` is the space that the caller needs for other files. If
     // the disk does not have enough for everything, throws a NoSpaceException and downloads nothing; `space`
@@ -58,9 +58,14 @@ class PackDownload {
         std::string List;
         ByteBuffer Index;
     };
-    // Downloads the file list and the index of a pack. Throws an IoException if they do not match the pack,
-    // because the server has published a new version in the meantime.
+    // Downloads the file list and the index of a pack. Throws a WastedDownloadException if the server lacks
+    // one of them, or if they do not match the pack, for example because the server has published a new
+    // version in the meantime.
     Contents FetchContents(const Pack& pack);
+
+    // Throws a WastedDownloadException, and makes FetchPacks throw one, even if it gets the error of another
+    // thread instead.
+    [[noreturn]] void FailInVain(const std::string& error);
 
     // Appends the missing bytes to a partly downloaded file, up to and including the one at the offset
     // `last`. Tries again if the connection breaks.
@@ -76,7 +81,7 @@ class PackDownload {
     const std::string _host;
     std::atomic<std::int64_t>& _got;
     const std::stop_token _stop;
-    std::atomic<bool> _hasWastedPack = false;  // whether bytes of a pack were received in vain
+    std::atomic<bool> _hasFailedInVain = false;
 };
 
 }  // namespace Velmora::World
