@@ -14,6 +14,9 @@ TEST(Speed, ShowsSpeedRemainingTimeAndStalledDownloads) {
     for (int i = 2; i < 10; ++i) speed.Line(2 * mega + (i - 1) * 10 * mega, 1000 * mega, 10 + i);
     EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 20), "10.0 MB/วิ · เหลือ 2 นาที");
     EXPECT_EQ(speed.Line(92 * mega, 1000 * mega, 26), "หยุดนิ่ง 6 วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ");
+    // Checking a large download takes a long time. The network is not to blame.
+    for (int i = 27; i < 40; ++i) speed.Line(1000 * mega, 1000 * mega, i);
+    EXPECT_EQ(speed.Line(1000 * mega, 1000 * mega, 40), "0.0 MB/วิ");
 
     struct Case {
         std::int64_t Got, Total;

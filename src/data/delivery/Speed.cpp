@@ -36,7 +36,7 @@ std::string Speed::Line(std::int64_t got, std::int64_t total, double now) {
                                 isMoving ? TimeLeft(static_cast<double>(total - got) / rate) : "");
         }
     }
-    if (_lastProgressTime > 0 && now - _lastProgressTime > 5)
+    if (got < total && _lastProgressTime > 0 && now - _lastProgressTime > 5)
         return fmt::format("หยุดนิ่ง {} วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ", Fixed(now - _lastProgressTime, 0));
     return _text;
 }
