@@ -6,6 +6,7 @@
 
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/WorkerPool.h"
 
 namespace Velmora {
 
@@ -46,12 +47,13 @@ template <class Result> Result Hasher<Result>::Finish() {
     return result;
 }
 
-template <class Result> Result Hasher<Result>::OfFile(const std::string& path) {
+template <class Result> Result Hasher<Result>::OfFile(const std::string& path, const std::stop_token& stop) {
     const FileHandle file(path, FileHandle::Mode::Read);
     Hasher hasher;
     ByteBuffer piece(65536);
     std::int64_t position = 0;
     while (const std::size_t count = file.ReadAt(position, piece)) {
+        ThrowIfStopped(stop);
         hasher.Add(std::span(piece).first(count));
         position += static_cast<std::int64_t>(count);
     }

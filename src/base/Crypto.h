@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <stop_token>
 #include <string>
 #include <string_view>
 
@@ -22,8 +23,9 @@ template <class Result> class Hasher {
     Hasher();
     void Add(std::span<const std::uint8_t> bytes);
     Result Finish();
-    // Returns the hash of a file. Throws an IoException if the file cannot be read.
-    static Result OfFile(const std::string& path);
+    // Returns the hash of a file. Throws an IoException if the file cannot be read, or if a stop is
+    // requested: large files take many seconds on a slow phone.
+    static Result OfFile(const std::string& path, const std::stop_token& stop = {});
 
   private:
     struct Free {

@@ -55,6 +55,16 @@ TEST(DataBundles, DownloadsTheFirstAreaOfTheGameBeforeTheOthers) {
                                 "field/a.png", "field/12/a"}));
 }
 
+// Otherwise, an app that checks a large pack would hang for many seconds when the player leaves it.
+TEST(DataBundles, StopsHashingAFile) {
+    const Testing::TempFolder folder;
+    Files::Replace(folder / "a", "x");
+    std::stop_source stop;
+    EXPECT_EQ(DataBundles::HashOf(folder / "a", stop.get_token()), ShortHash(ByteBuffer{'x'}));
+    stop.request_stop();
+    EXPECT_THROW(DataBundles::HashOf(folder / "a", stop.get_token()), IoException);
+}
+
 // The disk can list and read files all that time, so this must not look like damage.
 TEST(DataBundles, WaitsIfTheDiskCannotLookUpFilesForALongTime) {
     using namespace std::chrono_literals;

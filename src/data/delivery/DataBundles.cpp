@@ -262,7 +262,9 @@ void DataBundles::WaitBeforeChanging(const std::string& file, const std::stop_to
     });
 }
 
-std::string DataBundles::HashOf(const std::string& file) { return ShortHashOfFile(file); }
+std::string DataBundles::HashOf(const std::string& file, const std::stop_token& stop) {
+    return ShortHashOfFile(file, stop);
+}
 
 DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
                               const std::function<void(int done)>& progress, const std::stop_token& stop) {

@@ -125,8 +125,9 @@ class DataBundles {
     // Waits as long as the disk does not answer. Call this before changing the file, which may be missing or
     // damaged.
     static void WaitBeforeChanging(const std::string& file, const std::stop_token& stop);
-    // The ShortHash of a file's content. Throws an IoException if the file cannot be read.
-    static std::string HashOf(const std::string& file);
+    // The ShortHash of a file's content. Throws an IoException if the file cannot be read, or if a stop is
+    // requested.
+    static std::string HashOf(const std::string& file, const std::stop_token& stop = {});
     // Reads the listed files on the device, and returns those that are missing or damaged, or that have
     // another content. Waits as long as the disk does not answer. Calls `progress` with the number of files
     // checked so far, also from several threads at the same time.

@@ -210,7 +210,8 @@ void PackDownload::DownloadPack(const Pack& pack, const std::string& part) {
         }
         // If the disk does not answer, wait for it, because the pack would be downloaded again otherwise.
         std::string hash;
-        Files::ReadWhenAnswered(Platform::App::DataFolder, _stop, [&] { hash = DataBundles::HashOf(part); });
+        Files::ReadWhenAnswered(Platform::App::DataFolder, _stop,
+                                [&] { hash = DataBundles::HashOf(part, _stop); });
         return hash;
     };
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <span>
+#include <stop_token>
 #include <string>
 
 #include "base/Crypto.h"
@@ -11,7 +12,7 @@ namespace Velmora::World {
 
 std::string ShortHash(const Md5Hash& hash);
 std::string ShortHash(std::span<const std::uint8_t> bytes);
-// Throws an IoException if the file cannot be read.
-std::string ShortHashOfFile(const std::string& path);
+// Throws an IoException if the file cannot be read, or if a stop is requested.
+std::string ShortHashOfFile(const std::string& path, const std::stop_token& stop = {});
 
 }  // namespace Velmora::World
