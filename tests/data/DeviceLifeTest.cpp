@@ -199,8 +199,20 @@ TEST_F(DeviceLife, DownloadsALargeListAfterItsPack) {
 TEST_F(DeviceLife, AcceptsPacksWhoseFilesAreInAnotherOrder) {
     Server.HasUnsortedPacks = true;
     Publish("one");
+    std::atomic<int> carLists = 0, cityPacks = 0;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        if (path == "/paks/field_kr.pak") ++cityPacks;
+        if (path != "/paks/cars.list") return;
+        if (++carLists == 1) response.Status = 503;
+        if (carLists != 2) return;
+        // The server publishes the same files in another order. The phone has the old pack and gets the new
+        // index, in which all files have the same sizes.
+        Server.HasUnsortedPacks = false;
+        Publish("one");
+    });
     Start();
     ExpectAll("after the first run");
+    EXPECT_EQ(cityPacks, 2) << "a complete pack was downloaded again\n" << End.Log;  // once for each order
     EXPECT_TRUE(Logged("game data: 6 files came in the packs")) << End.Log;
 }
 
@@ -232,12 +244,14 @@ TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
-    std::promise<void> indexRequested;
+    std::atomic<int> checks = 0;
+    std::promise<void> allChecked;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        if (path == "/paks/field_kr.idx" && !hasPublished) indexRequested.set_value();
+        // The device requests this list first, and again after the index of each of the four packs.
+        if (path == "/paks/index.txt" && ++checks == 5) allChecked.set_value();
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
         // Otherwise the index of the next version could be the first fault that the device notices.
-        indexRequested.get_future().wait_for(std::chrono::seconds(30));
+        allChecked.get_future().wait_for(std::chrono::seconds(30));
         response.CutAt = 50'000;  // the next version of the pack is shorter than this
         Publish("two");
         hasPublished = true;

@@ -26,7 +26,7 @@ namespace {
 std::string ListPath(const std::string& group) { return Files::Join(DataPak::Root(), group + ".list"); }
 
 // Whether the index of a pack has all files of this list with the listed sizes, in any order, and whether all
-// its files lie within the pack. Otherwise, the index belongs to another version of the pack.
+// its files lie within the pack.
 bool HasListedFiles(std::span<const std::uint8_t> index, std::string_view list, std::int64_t packSize) try {
     PackIndexReader reader(index);
     std::map<std::string_view, std::int64_t> sizes;  // by path
@@ -96,10 +96,11 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     const auto work = [&] {
         for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) {
             try {
+                const bool isOld = IsInPlace(packs[i]);
                 DataList files = DataBundles::Parse(FetchPack(packs[i]));
-                // If the pack is longer, patches have appended newer versions of some files, so its list may
-                // be outdated. If it is shorter, the store has cut off unused bytes at its end.
-                if (Files::Size(DataPak::Store().PakPath(packs[i].Group)) > packs[i].Size) continue;
+                // If a pack of an earlier try has another size now, patches have appended newer versions of
+                // some files, or the store has cut off unused bytes at its end. Its list may be outdated.
+                if (isOld && Files::Size(DataPak::Store().PakPath(packs[i].Group)) != packs[i].Size) continue;
                 std::scoped_lock lock(resultMutex);
                 for (auto& [path, file] : files) unchangedFiles[path] = std::move(file);
             } catch (const std::exception& error) {
@@ -148,8 +149,10 @@ void PackDownload::DeleteParts() {
 
 bool PackDownload::IsInPlace(const Pack& pack) const {
     const PackStore& store = DataPak::Store();
+    // Do not compare the sizes: the store cuts off unused bytes at the end of a pack. If a pack has lost
+    // files, PackStore::WriteOffLostFiles has deleted its hash.
     return Trim(DataBundles::TextOf(store.HashPath(pack.Group), _stop)) == pack.Hash &&
-           Files::Size(store.PakPath(pack.Group)) >= pack.Size && Files::Exists(store.IdxPath(pack.Group)) &&
+           Files::Exists(store.PakPath(pack.Group)) && Files::Exists(store.IdxPath(pack.Group)) &&
            Files::Exists(ListPath(pack.Group));
 }
 
@@ -263,9 +266,17 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
     contents.Index = get(
         indexName, DataCdn::Key(pack.Hash, pack.Size, indexName), pack.IdxSize,
         [&](const ByteBuffer& bytes) { return DataCdn::IdxMatches(bytes, contents.List, pack.Size); },
-        [&](const ByteBuffer& bytes) { return HasListedFiles(bytes, contents.List, pack.Size); },
+        [&](const ByteBuffer& bytes) {
+            return HasListedFiles(bytes, contents.List, pack.Size) && IsOnServer(pack);
+        },
         "does not match its list");
     return contents;
+}
+
+bool PackDownload::IsOnServer(const Pack& pack) {
+    return std::ranges::any_of(ParseIndex(GetText("/paks/index.txt")), [&pack](const Pack& current) {
+        return current.Group == pack.Group && current.Hash == pack.Hash;
+    });
 }
 
 void PackDownload::FailInVain(const std::string& error) {
