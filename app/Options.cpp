@@ -19,7 +19,7 @@ download of the game data, the login, and a drive through the city. Without a di
 
   --server HOST:PORT   uses this game server instead of the stand-in one; needs --user
   --user NAME          the account on that server; its password is read from VELMORA_PASSWORD, or asked for
-  --images FOLDER      the folder with the physics images world.bin and pages.bin
+  --images FOLDER      the folder with the physics images world.bin, pages.bin and aibody.bin
   --logic FILE         runs this game logic (a built module) instead of the stand-in one
   --phone FOLDER       the phone's folder; the data in "velmora" there is kept between runs
   --fresh              deletes that data first, as after a new installation

@@ -15,6 +15,7 @@
 #include <set>
 #include <thread>
 
+#include "app/CarImageFiles.h"
 #include "app/Offscreen.h"
 #include "app/Options.h"
 #include "app/StartReport.h"
@@ -23,8 +24,6 @@
 #include "audio/voice/VoiceChatBridge.h"
 #include "boot/Loader.h"
 #include "formats/KqfTile.h"
-#include "physics/car/CarPhysics.h"
-#include "physics/car/FieldGrid.h"
 #include "platform/Window.h"
 #include "platform/assets/Resources.h"
 #include "platform/device/App.h"
@@ -44,23 +43,6 @@ constexpr std::int32_t buildNumber = 1;  // by which servers tell whether the ap
 // Returns the path of a file or folder next to this program.
 std::string PathNextToProgram(const char* name) {
     return std::filesystem::read_symlink("/proc/self/exe").replace_filename(name).string();
-}
-
-// Returns the physics images in this folder, or the stand-in images if the name is empty.
-Demo::CarImages LoadPhysicsImages(const std::string& folder) {
-    Demo::CarImages images = Demo::MakeCarImages();
-    if (folder.empty()) return images;
-    images.World = Files::ReadAll(Files::Join(folder, "world.bin"));
-    images.Pages = Files::ReadAll(Files::Join(folder, "pages.bin"));
-    try {
-        // Building a car shows whether the images are complete.
-        Exact::FieldGrid ground;
-        const Exact::CarPhysics car(images.World, images.Pages, ground);
-    } catch (const std::exception& error) {
-        throw InvalidDataException(
-            fmt::format("The physics images in {} are damaged ({}).", folder, error.what()));
-    }
-    return images;
 }
 
 // Asks for the password, without showing it, and puts it into the environment, where the game logic reads it.
@@ -130,8 +112,9 @@ void SetUpPhone(const Options& options) {
 // game logic count once the game has started.
 bool Play(const Options& options, const std::unique_ptr<Platform::Window>& window) {
     const std::string logic = options.Logic.empty() ? GAME_LOGIC : options.Logic;
-    const Demo::Servers servers(LoadPhysicsImages(options.Images), Files::ReadAll(logic), buildNumber,
-                                options.City);
+    const Demo::CarImages images = options.Images.empty() ? Demo::MakeCarImages(Demo::SavedCar::InCity)
+                                                          : App::ReadCarImages(options.Images);
+    const Demo::Servers servers(images, Files::ReadAll(logic), buildNumber, options.City);
     const std::string login =
         options.Server.empty()
             ? fmt::format("-server 127.0.0.1:{} -user guest -ownserver", servers.Game.Port())

@@ -125,7 +125,7 @@ void Field::CreateCity(const Vec3& start) {
     Camera::SetMain(_camera);
     World::PcLook::Camera(_camera);
 
-    _ground->SetFrame({}, start, 0);  // the car starts at the origin of physics space
+    _ground->SetFrame({}, start, 0);  // PlayerCar places the car at the origin of physics space
     _city = SceneObject::Create("city")->Add<World::CityStreamer>();
     // The handlers share ownership of the ground, because worker threads may still call the first one when
     // this object is destroyed.

@@ -75,6 +75,7 @@ PlayerCar::PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> 
       _ground(std::move(ground)),
       _roads(std::move(roads)),
       _physics(files.World, files.Pages, _ground->Grid) {
+    _physics.PutOnRoad({}, 0);
     _physics.Apply(spec);
     _physics.LoadAiTemplate(files.AiBody);  // for the bodies of the traffic
 

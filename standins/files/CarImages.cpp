@@ -248,6 +248,19 @@ void PutCar(Cpu& cpu) {
     }
 }
 
+// Moves the car 50 km away, turns its nose to the east, and lets it drive. CarPhysics::Apply moves its
+// wheels.
+void MoveCarToCity(Cpu& cpu) {
+    const Vec3 position = Vector(41'000, -28'000, 65.4);
+    const Mat3 rotation{{{F32(), F32(-1), F32()}, {F32(1), F32(), F32()}, {F32(), F32(), F32(1)}}};
+    cpu.Put(TheCar->*SimBody::Position, position);
+    cpu.Put(TheCar->*SimBody::PrevPosition, position);
+    cpu.Put(TheCar->*SimBody::Rotation, rotation);
+    cpu.Put(TheCar->*SimBody::SavedRotation, rotation);
+    cpu.Put(TheCar->*SimBody::Pose, ToMat4(PoseOf(rotation, position)));
+    cpu.Put(TheCar->*SimBody::LinearVelocity, Vector(12, 0, 0));
+}
+
 // Writes the world and its ring of bodies. The car must be the first body, because in each step the wheels
 // copy the new rotation of the car.
 void PutWorld(Cpu& cpu) {
@@ -361,12 +374,13 @@ Hull MakeCarHull() {
     return hull;
 }
 
-CarImages MakeCarImages() {
+CarImages MakeCarImages(SavedCar place) {
     Cpu cpu;
     PutConstants(cpu);
     PutTypeInformation(cpu);
     PutWorld(cpu);
     PutCar(cpu);
+    if (place == SavedCar::InCity) MoveCarToCity(cpu);
     return {WriteWorld(cpu), WritePages(cpu), WriteAiBody(cpu)};
 }
 

@@ -15,7 +15,11 @@ struct CarImages {
     ByteBuffer AiBody;  // aibody.bin: the template for other cars
 };
 
-CarImages MakeCarImages();
+// Where the car is when its memory is saved. Real images have it somewhere in the city, turned and driving.
+// For tests of the physics, it stands at the origin of physics space, with its nose at -y.
+enum class SavedCar { AtOrigin, InCity };
+
+CarImages MakeCarImages(SavedCar place = SavedCar::AtOrigin);
 Exact::CarSpec MakeCarSpec();
 
 // A box of the same size as the car's body, as the arguments of CarPhysics::SetHull and AddAiBody.

@@ -22,7 +22,7 @@ void Show(const GopCarStatus&) { ++othersSeen; }
 
 TEST(Readme, GameLogicDrivesInRealTimeUntilTheConnectionOrTheAppEnds) {
     const Testing::TempFolder data;
-    const Demo::CarImages images = Demo::MakeCarImages();
+    const Demo::CarImages images = Demo::MakeCarImages(Demo::SavedCar::InCity);
     Files::CreateFolders(Files::Join(data.Path, "physics"));
     Files::Replace(Files::Join(data.Path, "physics/world.bin"), images.World);
     Files::Replace(Files::Join(data.Path, "physics/pages.bin"), images.Pages);

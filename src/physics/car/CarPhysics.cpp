@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "base/ByteReader.h"
@@ -109,6 +110,17 @@ CarPhysics::Movement CarPhysics::LastMovement(Address body) {
     else
         Pose(body, movement.Before);
     return movement;
+}
+
+void CarPhysics::PutOnRoad(const FieldPoint& road, float yawRadians) {
+    const auto car = SimCarPtr();
+    const auto position = car->*SimBody::Position;
+    const auto rotation = car->*SimBody::Rotation;
+    const F32 zero, one(1), cos(std::cos(double{yawRadians})), sin(std::sin(double{yawRadians}));
+    _cpu.Put(position, {F32(road.X), F32(road.Y), F32(road.Z + 1)});
+    _cpu.Put(rotation, {{{cos, F32(-sin), zero}, {sin, cos, zero}, {zero, zero, one}}});
+    _cpu.Put(car->*SimCar::SuperStarting, 0);  // would push the car for up to a second
+    Invoke(Routines::PlaceCar, Car, std::array{position.Address, rotation.Address});
 }
 
 bool CarPhysics::OnGround() { return _cpu.Get(SimCarPtr()->*SimCar::OnGround) != 0; }

@@ -48,7 +48,8 @@ class CarPhysics {
     // CarPhysics.cpp
     //
     // `worldBin` and `pagesBin` are the contents of the memory images world.bin and pages.bin, and are not
-    // needed later. `field` must exist as long as this object.
+    // needed later. `field` must exist as long as this object. The car is anywhere in physics space, because
+    // it stands or drives as it did when the images were saved. So call PutOnRoad before the first tick.
     CarPhysics(std::span<const std::uint8_t> worldBin, std::span<const std::uint8_t> pagesBin,
                IFieldTriangles& field);
     CarPhysics(const CarPhysics&) = delete;
@@ -91,6 +92,13 @@ class CarPhysics {
         std::array<float, 12> Before, After;
     };
     Movement LastMovement(Address body);
+    // Places the car 1 m above `road`, a point on the ground in physics space, and lets it fall onto its
+    // wheels. Its nose points along -y, turned counter-clockwise by the yaw.
+    //
+    // This also puts a car back on the road that lies on its roof or has fallen off the edge of the ground.
+    // Before that, call CarMoves::DriftEnd and release the throttle, because a drift or a boost would
+    // continue.
+    void PutOnRoad(const FieldPoint& road, float yawRadians);
     bool OnGround();
     // Returns the angle of both front wheels in radians; positive angles turn left. `which` is 0 for the
     // present angle, and any other number for the angle that it is approaching.

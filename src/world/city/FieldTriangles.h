@@ -13,6 +13,7 @@
 //     city->SwitchArea("kr", GameData::ToEngine(start));
 //     while (city->Loading()) co_await NextFrame{};  // if the disk is silent, there may be no ground yet
 //     Exact::CarPhysics car(worldBin, pagesBin, ground->Grid);
+//     car.PutOnRoad({}, 0);  // at `start`
 //
 // Add the handlers before the city loads its first tiles. They share ownership of `ground`, because worker
 // threads call the first one until the city is destroyed.

@@ -12,9 +12,6 @@
 #include "tests/physics/car/TestDrive.h"
 #include "tests/support/Recorded.h"
 
-// The example in src/physics/README.md.
-void PutOnRoad(Velmora::Exact::CarPhysics& car, const Velmora::Exact::FieldPoint& road, float yaw);
-
 namespace Velmora::Exact {
 namespace {
 
@@ -91,7 +88,7 @@ TEST(Drive, TellsHowTheCarMovedInTheLastTick) {
 TEST(Drive, ContinuesLikeANewCarAfterItWasPutBackOnTheRoad) {
     using namespace X86;
     const auto driveOn = [](TestDrive& drive) {
-        PutOnRoad(drive.Car, {20, -100, 0}, 0.5f);
+        drive.Car.PutOnRoad({20, -100, 0}, 0.5f);
         drive.Run(100, {});
         EXPECT_TRUE(drive.Car.OnGround());
         drive.Run(300, {.Throttle = 1});
