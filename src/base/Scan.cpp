@@ -71,11 +71,15 @@ std::optional<ScanResult> Scan(std::string_view text, std::string_view pattern) 
 }
 
 std::string DecodeText(std::span<const std::uint8_t> file) {
+    constexpr std::string_view utf8Mark = "\xEF\xBB\xBF";
     const bool isMarked = file.size() >= 2 && file[0] == 0xFF && file[1] == 0xFE;
-    if (isMarked)
+    if (isMarked) {
         file = file.subspan(2);
-    else if (file.size() < 2 || file[0] == 0 || file[1] != 0)
-        return {file.begin(), file.end()};
+    } else if (file.size() < 2 || file[0] == 0 || file[1] != 0) {
+        std::string text(file.begin(), file.end());
+        if (text.starts_with(utf8Mark)) text.erase(0, utf8Mark.size());
+        return text;
+    }
     std::u16string text(file.size() / 2, u'\0');
     if (!text.empty()) std::memcpy(text.data(), file.data(), text.size() * 2);
     return ToUtf8(text);

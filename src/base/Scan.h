@@ -45,8 +45,8 @@ std::optional<ScanResult> Scan(std::string_view text, std::size_t& position, std
 // Finds the first match in the text.
 std::optional<ScanResult> Scan(std::string_view text, std::string_view pattern);
 
-// Returns the text of a file in UTF-8. The file may be in UTF-16, which begins with the bytes FF FE or has a
-// zero as its second byte. Any other file is returned unchanged.
+// Returns the text of a file in UTF-8, without the byte order mark that the file may begin with. The file may
+// be in UTF-16, which begins with the mark FF FE or has a zero as its second byte.
 std::string DecodeText(std::span<const std::uint8_t> file);
 // Removes all XML comments, which are enclosed in "<!--" and "-->".
 std::string WithoutComments(std::string_view text);

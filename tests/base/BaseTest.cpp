@@ -118,6 +118,7 @@ TEST(Scan, FindsEachMatchAndItsCapturedParts) {
     EXPECT_EQ(WithoutComments("a<!--b\n--><!---->c<!--d"), "ac<!--d");
     EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE, 'h', 0, 'i', 0, 0}), "hi");
     EXPECT_EQ(DecodeText(ByteBuffer{'h', 0, 'i', 0}), "hi");
+    EXPECT_EQ(DecodeText(ByteBuffer{0xEF, 0xBB, 0xBF, 'h', 'i'}), "hi");
     EXPECT_EQ(DecodeText(ByteBuffer{0xFF, 0xFE}), "");
     EXPECT_EQ(DecodeText(ByteBuffer{'h', 0}), "h");
     EXPECT_EQ(DecodeText(ByteBuffer{'h', 'i', 0}), std::string("hi\0", 3));

@@ -51,7 +51,8 @@ struct CarTest : testing::Test {
         Demo::WriteCars(Data->Path);
         World::GameData::SetRoot(Data->Path);
         WriteSmallCar();
-        Put("cars.txt", Files::ReadText(*Data / "cars.txt") + "9\tsedan\tSedan\n10\tsedan\tTaxi\tno class\n");
+        // On old Macs, lines ended with CR alone.
+        Put("cars.txt", Files::ReadText(*Data / "cars.txt") + "9\tsedan\tSedan\r10\tsedan\tTaxi\tno class\r");
         Put("paint_ids.txt", "4 0 256 0 0 0 wrong\n" + Files::ReadText(*Data / "paint_ids.txt"));
         // The fields are item, kind and value. The kinds are paints (101), wheels (103), decals (115), neon
         // lights (126), and a kind for each part folder. The items from 102 on are one of each kind.

@@ -84,7 +84,9 @@ class CityTest : public WorldTest {
   protected:
     CityTest() {
         // The app keeps this table, so it must be the same for all tests.
-        Write("xref/maps.txt", "kr city_kr\nth x y\n");
+        Write("xref/maps.txt",
+              "\xEF\xBB\xBF"  // the byte order mark of UTF-8
+              "kr city_kr\nth x y\n");
         _city = SceneObject::Create("city")->Add<CityStreamer>();
     }
     ~CityTest() override {

@@ -1,5 +1,6 @@
 #include "car/tables/TextTable.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/Log.h"
@@ -14,13 +15,11 @@ const std::string& CachedText(const std::string& path) {
 }
 
 void ForEachRow(const std::string& path, char separator, const std::function<void(const Fields&)>& use) {
-    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
-    const std::string file = GameData::Text(path);
-    std::string_view text = file;
-    if (text.starts_with(byteOrderMark)) text.remove_prefix(byteOrderMark.size());
+    std::string text = GameData::Text(path);
+    std::ranges::replace(text, '\r', '\n');  // lines may also end with CR LF, or with CR alone
     bool hasLoggedError = false;
-    for (std::string_view line : Split(text, '\n')) {
-        if (line.ends_with('\r')) line.remove_suffix(1);
+    for (const std::string_view line : Split(text, '\n')) {
+        if (line.empty()) continue;
         try {
             use(Split(separator == '\t' ? line : Trim(line), separator));
         } catch (const InvalidDataException& error) {

@@ -23,10 +23,10 @@ using Fields = std::vector<std::string_view>;
 // empty if the disk could not read the file; then a later call tries again.
 const std::string& CachedText(const std::string& path);
 
-// Calls use(fields) for each line of a file. A line has at least one field, which may be empty. White space
-// around a line is removed, unless tabs separate the fields. If `use` throws an InvalidDataException, the
-// line is skipped, and the first such error of the file is logged. Throws an IoException if the disk could
-// not read the file.
+// Calls use(fields) for each line of a file, except for empty lines. There is at least one field, which may
+// be empty. White space around a line is removed, unless tabs separate the fields. If `use` throws an
+// InvalidDataException, the line is skipped, and the first such error of the file is logged. Throws an
+// IoException if the disk could not read the file.
 void ForEachRow(const std::string& path, char separator, const std::function<void(const Fields&)>& use);
 
 // Returns a table that is filled by calling add(table, fields) for each line of a file, which is read only

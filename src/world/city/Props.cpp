@@ -47,9 +47,7 @@ class Libraries {
     // Each line of the file contains the name of an area and its folder.
     static std::map<std::string, std::string> ReadFolders() {
         std::map<std::string, std::string> folders;
-        if (!GameData::Exists("xref/maps.txt")) return folders;
-        const ByteBuffer file = GameData::Bytes("xref/maps.txt");
-        const std::string text(file.begin(), file.end());
+        const std::string text = GameData::Text("xref/maps.txt");
         for (const std::string_view line : Split(text, '\n'))
             if (const auto names = Split(Trim(line), ' '); names.size() == 2)
                 folders[std::string(names[0])] = names[1];

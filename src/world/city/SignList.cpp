@@ -15,17 +15,14 @@ static std::string PathOf(const std::string& area) { return "field/" + area + "/
 // Each line of the file contains the name of a tile, a texture and a light map, separated by tabs.
 SignList::ByTile SignList::Read(const std::string& area) {
     ByTile signs;
-    if (const std::string path = PathOf(area); GameData::Exists(path)) {
-        const ByteBuffer file = GameData::Bytes(path);
-        const std::string text(file.begin(), file.end());
-        for (std::string_view line : Split(text, '\n')) {
-            if (line.ends_with('\r')) line.remove_suffix(1);
-            const auto fields = Split(line, '\t');
-            if (fields.size() < 3) continue;
-            auto& tile = signs[std::string(fields[0])];
-            if (!tile) tile = std::make_shared<Signs>();
-            tile->emplace(fields[1], fields[2]);
-        }
+    const std::string text = GameData::Text(PathOf(area));
+    for (std::string_view line : Split(text, '\n')) {
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        const auto fields = Split(line, '\t');
+        if (fields.size() < 3) continue;
+        auto& tile = signs[std::string(fields[0])];
+        if (!tile) tile = std::make_shared<Signs>();
+        tile->emplace(fields[1], fields[2]);
     }
     Log::Info(fmt::format("city: {} signboards in {} tiles", area, signs.size()));
     return signs;
