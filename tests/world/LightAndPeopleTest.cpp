@@ -245,7 +245,9 @@ TEST_F(LightAndPeopleTest, MovesTheVerticesOfPeopleWithTheirBones) {
     Write("person/person.xml",
           "<person id='7' model='Man' tex='M1' ani='WALKER' sex='m' age=''/><person id='x'/>"
           "<person id='9' model='ghost'/><person id='10' model='stiff'/><person id='11' model='broken'/>");
-    const std::string bone = R"({"name": "b", "parent": -1, "a": [1,0,0,0, 0,1,0,0, 0,0,1,0]})";
+    const std::string bone =
+        "{\"name\": \"\xB8\xD3\","  // a name that is not in UTF-8
+        R"("parent": -1, "a": [1,0,0,0, 0,1,0,0, 0,0,1,0]})";
     // Damaged models: a file that was cut off, vertices that name no bones, and a bone without its place.
     Write("person/models/ghost.json", R"({"v": [0,0)");
     Write("person/models/stiff.json", R"({"v": [0,0,0], "vw": [0,65535], "bones": [)" + bone + "]}");

@@ -58,9 +58,11 @@ void Measure(People::ModelData& model) {
 }
 
 std::unique_ptr<People::ModelData> ReadModel(const std::string& path) {
-    const ByteBuffer file = GameData::Bytes(path);
-    const auto json =
-        nlohmann::json::parse(std::string_view(reinterpret_cast<const char*>(file.data()), file.size()));
+    std::string text = GameData::Text(path);
+    // The parser refuses invalid UTF-8. Only the names of bones can contain it, and nothing uses them.
+    std::ranges::replace_if(
+        text, [](char c) { return static_cast<unsigned char>(c) >= 0x80; }, '?');
+    const auto json = nlohmann::json::parse(text);
     auto model = std::make_unique<People::ModelData>();
     const auto v = Array<float>(json, "v");
     const auto uv = Array<float>(json, "uv");
