@@ -168,7 +168,7 @@ void PlayerCar::Update() {
         _physics.Tick();
         _moves.Update();
         _speed = _moves.Speed();
-        _drivenDistance += _speed * tick;
+        if (_physics.OnGround()) _drivenDistance += _speed * tick;  // a car that falls does not drive
     }
     _drivenCar->FollowPhysics();
     FxManager::SetSmoke(_smoke, _moves.Drifting(), 0);

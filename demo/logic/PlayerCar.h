@@ -61,7 +61,7 @@ class PlayerCar final : public Platform::Component {
     Platform::Vec3 Direction() const;                          // the direction of its nose in game space
     float Speed() const { return _speed; }                     // metres per second
     int Gear();                                                // 0 is neutral, negative gears are reverse
-    double DrivenDistance() const { return _drivenDistance; }  // metres
+    double DrivenDistance() const { return _drivenDistance; }  // metres on the ground
     bool IsOnAutopilot() const { return _isOnAutopilot; }
     void SetHeadlights(bool isOn) { _headlights->SetActive(isOn); }
 

@@ -10,7 +10,7 @@ namespace Velmora::Testing {
 class GameFolder {
   public:
     GameFolder() {
-        for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages())) {
+        for (const auto& [path, bytes] : Demo::MadeUpGame(Demo::MakeCarImages(Demo::SavedCar::InCity))) {
             Files::CreateFolders(Files::Parent(_folder / path));
             Files::Replace(_folder / path, bytes);
         }
