@@ -119,7 +119,10 @@ void CarPhysics::PutOnRoad(const FieldPoint& road, float yawRadians) {
     const F32 zero, one(1), cos(std::cos(double{yawRadians})), sin(std::sin(double{yawRadians}));
     _cpu.Put(position, {F32(road.X), F32(road.Y), F32(road.Z + 1)});
     _cpu.Put(rotation, {{{cos, F32(-sin), zero}, {sin, cos, zero}, {zero, zero, one}}});
-    _cpu.Put(car->*SimCar::SuperStarting, 0);  // would push the car for up to a second
+    // The car must not continue what it did before.
+    for (const auto input : {SimCar::Steer, SimCar::Throttle, SimCar::Brake}) _cpu.Put(car->*input, F32());
+    for (const auto move : {SimCar::Boosting, SimCar::Drifting, SimCar::SuperStarting})
+        _cpu.Put(car->*move, 0);
     Invoke(Routines::PlaceCar, Car, std::array{position.Address, rotation.Address});
 }
 

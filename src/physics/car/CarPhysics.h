@@ -96,8 +96,8 @@ class CarPhysics {
     // wheels. Its nose points along -y, turned counter-clockwise by the yaw.
     //
     // This also puts a car back on the road that lies on its roof or has fallen off the edge of the ground.
-    // Before that, call CarMoves::DriftEnd and release the throttle, because a drift or a boost would
-    // continue.
+    // It sets the driver's inputs to 0, and ends a boost and a drift. But CarMoves::Drifting stays true until
+    // you call DriftEnd.
     void PutOnRoad(const FieldPoint& road, float yawRadians);
     bool OnGround();
     // Returns the angle of both front wheels in radians; positive angles turn left. `which` is 0 for the

@@ -89,7 +89,7 @@ TEST(Drive, ContinuesLikeANewCarAfterItWasPutBackOnTheRoad) {
     using namespace X86;
     const auto driveOn = [](TestDrive& drive) {
         drive.Car.PutOnRoad({20, -100, 0}, 0.5f);
-        drive.Run(100, {});
+        for (int tick = 0; tick < 100; ++tick) drive.Car.Tick();
         EXPECT_TRUE(drive.Car.OnGround());
         drive.Run(300, {.Throttle = 1});
         return std::array{drive.Car.Position(0), drive.Car.Position(1), drive.Moves.Speed()};
@@ -118,6 +118,12 @@ TEST(Drive, ContinuesLikeANewCarAfterItWasPutBackOnTheRoad) {
              drive.Run(100, {});
              EXPECT_TRUE(drive.Moves.SuperStart());
              drive.Run(20, {.Throttle = 1});
+         }},
+        {"in a drift, with its brake pressed",
+         [](TestDrive& drive) {
+             drive.Run(200, {.Throttle = 1});
+             EXPECT_TRUE(drive.Moves.DriftStart(true));
+             drive.Run(20, {.Steer = 1, .Brake = 1});
          }},
     };
     for (const auto& [name, reach] : states) {
