@@ -78,6 +78,8 @@ PlayerCar::PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> 
     _physics.PutOnRoad({}, 0);
     _physics.Apply(spec);
     _physics.LoadAiTemplate(files.AiBody);  // for the bodies of the traffic
+    // Let the car fall onto its wheels before the player sees it.
+    for (int tick = 0; tick < 100; ++tick) _physics.Tick();
 
     const auto built = World::CarLook().Build(Model, 0, true);
     _body = built.Root;

@@ -20,8 +20,10 @@ using World::GameData;
 class HudTest : public testing::Test {
   protected:
     HudTest() {
+        const auto ground = std::make_shared<World::FieldTriangles>();
+        Demo::AddGround(ground->Grid, false);
         const auto car = _field->Add<PlayerCar>(
-            _client, std::make_shared<World::FieldTriangles>(),
+            _client, ground,
             std::make_shared<const World::RoadNetwork>(GameData::Bytes("field/kr/traffic.0m")),
             Demo::MakeCarSpec(), PlayerCar::Files::Read());
         Others = _field->Add<OtherCars>(/*ownCarId*/ 1);
