@@ -86,14 +86,15 @@ class CarPhysics {
     // body from AddAiBody, the result is always the pose in its template.
     void Pose(Address body, std::span<float, 12> m12);
     // The poses of a body before and after the movement of the last tick, in the form that Pose writes.
-    // If the body has been placed somewhere else since that tick, for example by Routines::PlaceCar, both are
-    // its new pose.
+    // If the body has been placed somewhere else since that tick, for example by PutOnRoad, both are its new
+    // pose.
     struct Movement {
         std::array<float, 12> Before, After;
     };
     Movement LastMovement(Address body);
     // Places the car 1 m above `road`, a point on the ground in physics space, and lets it fall onto its
-    // wheels. Its nose points along -y, turned counter-clockwise by the yaw.
+    // wheels. Its nose points along -y, turned counter-clockwise by the yaw. To hide the fall, call Tick a
+    // hundred times before you show the car.
     //
     // This also puts a car back on the road that lies on its roof or has fallen off the edge of the ground.
     // It sets the driver's inputs to 0, and ends a boost and a drift. But CarMoves::Drifting stays true until
