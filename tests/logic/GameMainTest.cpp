@@ -47,7 +47,9 @@ TEST(GameMain, ReturnsToTheLoginEachTimeTheConnectionIsLost) {
         Input::ReleaseKey(Key::Return);
         SceneObject::Find("Login")->GetAll<Button>()[0]->Clicked();
         ASSERT_TRUE(Testing::RunUntil([] { return Thing::Count<Hud>() > 0; })) << "loss " << loss;
-        EXPECT_FALSE(Thing::Existing<PlayerCar>().at(0)->IsOnAutopilot());
+        const auto car = Thing::Existing<PlayerCar>().at(0);
+        EXPECT_FALSE(car->IsOnAutopilot());
+        EXPECT_NEAR(car->Position().Z, 0, 0.1f) << "The player would see the car fall.";
     }
 }
 
