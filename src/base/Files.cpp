@@ -1,3 +1,8 @@
+// Makes file positions 64 bits long on 32-bit systems, too, because packs can be longer than 2 GB.
+#ifndef __LP64__
+#define _FILE_OFFSET_BITS 64
+#endif
+
 #include "base/Files.h"
 
 #include <fcntl.h>
@@ -23,6 +28,8 @@
 namespace Velmora {
 
 namespace fs = std::filesystem;
+
+static_assert(sizeof(off_t) == sizeof(std::int64_t), "positions in long files would be cut off");
 
 namespace {
 
