@@ -118,12 +118,14 @@ TEST_F(DeviceLife, DownloadsAllFilesOnceThenOnlyChanges) {
 
     City["field/kr/1.zvt"] = MadeUpBytes("new", 60'000);
     City["sound/fx.json"] = MadeUpBytes("new", 10);
-    City["ui/new.png"] = MadeUpBytes("new", 5000);
+    City["cars/new/lamp/1.png"] = MadeUpBytes("new", 5000);
     City.erase("field/tex/a.kqt");
     Publish("two");
     Start();
     ExpectAll("after a patch");
     EXPECT_EQ(looseSound(), City["sound/fx.json"]);
+    // The parts of a car are found by their folders, although the files are packed.
+    EXPECT_TRUE(Files::FolderExists(Device.LooseFolder() + "/cars/new/lamp"));
     EXPECT_TRUE(Logged("patch: 9 files on the server (kqt,zvt), 3 to download (0.1 MB)")) << End.Log;
     Start();
     EXPECT_TRUE(Logged("patch: data up to date (two-"));

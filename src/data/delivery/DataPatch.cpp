@@ -212,7 +212,6 @@ void DataPatch::Migrate() {
                 const auto listed = savedList->find(path);
                 return listed != savedList->end() && listed->second.Hash == hash;
             });
-        DataPak::Store().EnsureDirs(GameData::Root());
         if (moved > 0)
             Log::Info(fmt::format("pak: {} loose files moved into the packs in {} ms", moved,
                                   Clock::Milliseconds() - start));
@@ -374,6 +373,8 @@ int DataPatch::DeleteReplacedFormats(const DataList& list, const DataPathSet& fa
 void DataPatch::Tidy() {
     if (!DataPak::On()) return;
     try {
+        // After the download, because new cars may have come: their parts are found by their folders.
+        DataPak::Store().EnsureDirs(GameData::Root());
         const std::int64_t start = Clock::Milliseconds();
         const std::int64_t freed = DataPak::Store().Compact(
             [this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });

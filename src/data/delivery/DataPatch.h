@@ -71,7 +71,7 @@ class DataPatch : public Platform::Component {
     DataPathSet Download(const DataPaths& need, const DataList& list, const std::string& text);
     // Deletes files whose content the device now has in another format, and returns their number.
     int DeleteReplacedFormats(const DataList& list, const DataPathSet& failed);
-    // Compacts the packs.
+    // Creates the folders of packed files, and compacts the packs. Also runs after a patch that has failed.
     void Tidy();
 
     // ---- On the main thread (DataPatchScreen.cpp)
