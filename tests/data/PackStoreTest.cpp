@@ -1,5 +1,6 @@
 #include "data/store/PackStore.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -393,26 +394,41 @@ TEST(PackStore, MovesALooseFileOnlyIfTheNewIndexFitsOnTheDisk) {
     DiskFaults::SetFreeSpace(-1);
 }
 
-// Creates a pack of 80 MB, almost all of them dead bytes. They take no space, because they were never
-// written.
-void MakePackOfDeadBytes(const std::string& folder, const std::vector<std::string>& names) {
-    constexpr std::int64_t gap = 40 << 20;
-    FileHandle pack(Files::Join(folder, "cars.pak"), FileHandle::Mode::Write);
-    PackIndexWriter index(names.size(), 2 * gap);
-    std::int64_t offset = gap;
+// Makes all bytes of a file take disk space, also those that were never written.
+void FillHoles(const std::string& path) {
+    const int file = open(path.c_str(), O_WRONLY);
+    EXPECT_EQ(posix_fallocate(file, 0, Files::Size(path)), 0) << path;
+    close(file);
+}
+
+// Creates a pack with these small files, and with two old ones of 40 MB each.
+void MakePackWithOldFiles(const std::string& folder, const std::vector<std::string>& names) {
+    constexpr std::int64_t oldSize = 40 << 20;
+    const std::string path = Files::Join(folder, "cars.pak");
+    FileHandle pack(path, FileHandle::Mode::Write);
+    PackIndexWriter index(names.size() + 2, 0);
+    index.Add({"cars/old1", 0, oldSize});
+    std::int64_t offset = oldSize;
     for (const std::string& name : names) {
         pack.WriteAt(offset, Content(name, 1));
         index.Add({name, offset, 5000});
         offset += 5000;
     }
-    pack.Truncate(offset + gap);
+    index.Add({"cars/old2", offset, oldSize});
+    pack.Truncate(offset + oldSize);
+    FillHoles(path);
     Files::Replace(Files::Join(folder, "cars.idx"), index.Bytes());
+}
+
+// Makes the pack consist of dead bytes, almost completely.
+void DeleteOldFiles(PackStore& store) {
+    for (const char* name : {"cars/old1", "cars/old2"}) EXPECT_TRUE(store.Delete(name));
 }
 
 TEST(PackStore, CompactsWhileOtherThreadsReadAndWrite) {
     const std::vector<std::string> names = {"cars/a", "cars/b", "cars/c"};
     const TempFolder folder;
-    MakePackOfDeadBytes(folder.Path, names);
+    MakePackWithOldFiles(folder.Path, names);
     PackStore store(folder.Path);
     std::atomic<bool> done = false;
     std::jthread reader([&] {
@@ -426,6 +442,7 @@ TEST(PackStore, CompactsWhileOtherThreadsReadAndWrite) {
     DataStream oldStream = *store.Open("cars/b");
     Files::Replace(folder / "cars.pakhash", std::string_view("as the server has it"));
     store.Delete("cars/b");
+    DeleteOldFiles(store);
     EXPECT_GT(store.Compact(), 80 << 20);
     EXPECT_FALSE(Files::Exists(folder / "cars.pakhash"));
     done = true;
@@ -452,20 +469,24 @@ TEST(PackStore, CompactsOnlyPacksWithManyDeadBytes) {
     for (const auto& [group, dead, used] : {Case{"cars", enough, 5000}, Case{"glass", enough - 1, 5000},
                                             Case{"tree", enough, 3 * enough + 1}}) {
         FileHandle(folder / (group + ".pak"), FileHandle::Mode::Write).Truncate(dead + used);
-        PackIndexWriter index(1, dead);
+        FillHoles(folder / (group + ".pak"));
+        PackIndexWriter index(2, 0);
+        index.Add({group + "/old", 0, dead});
         index.Add({group + "/a", dead, used});
         Files::Replace(folder / (group + ".idx"), index.Bytes());
     }
+    PackStore store(folder.Path);
+    for (const char* old : {"cars/old", "glass/old", "tree/old"}) store.Delete(old);
     std::vector<std::string> compacted;
-    EXPECT_EQ(PackStore(folder.Path).Compact([&](const std::string& group) { compacted.push_back(group); }),
-              enough);
+    EXPECT_EQ(store.Compact([&](const std::string& group) { compacted.push_back(group); }), enough);
     EXPECT_EQ(compacted, std::vector<std::string>{"cars"});
 }
 
 TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {
     const TempFolder folder;
-    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
+    MakePackWithOldFiles(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
+    DeleteOldFiles(store);
     const Testing::CaughtLog log;
     DiskFaults::SetFreeSpace(10'000);
     EXPECT_EQ(store.Compact(), 0);
@@ -475,12 +496,17 @@ TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {
     DiskFaults::SetFreeSpace(-1);
 }
 
-// Without holes, the pack would grow with each patch, because there is never space for a copy.
+// Without holes, the pack would grow with each patch, because there is never space for a copy. Once the dead
+// bytes are holes, there is space, but the copy would free nothing.
 TEST(PackStore, GivesTheSpaceOfDeadBytesBackIfNoCopyFitsOnTheDisk) {
     for (const bool supportsHoles : {true, false}) {
         const TempFolder folder;
-        MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
-        const std::int64_t space = Files::SpaceOf(folder / "cars.pak");
+        MakePackWithOldFiles(folder.Path, {"cars/a", "cars/b"});
+        {
+            PackStore store(folder.Path);
+            DeleteOldFiles(store);
+            EXPECT_TRUE(store.Flush().empty());
+        }
         const Testing::CaughtLog log;
         DiskFaults::SetHoleSupport(supportsHoles);
         constexpr int patches = 5;
@@ -490,7 +516,7 @@ TEST(PackStore, GivesTheSpaceOfDeadBytesBackIfNoCopyFitsOnTheDisk) {
             DataStream old = *store.Open("cars/a");
             store.Write("cars/a", Content("cars/a", version));
             store.Write("cars/c", Content("cars/c", version, 95'000));
-            store.Compact();
+            EXPECT_EQ(store.Compact(), 0);
             EXPECT_TRUE(store.Flush().empty());
             ByteBuffer bytes(5000);
             old.Read(bytes);  // the old version stays as it was while somebody reads it
@@ -503,19 +529,20 @@ TEST(PackStore, GivesTheSpaceOfDeadBytesBackIfNoCopyFitsOnTheDisk) {
         EXPECT_EQ(Read(store, "cars/a"), Content("cars/a", patches));
         EXPECT_EQ(Read(store, "cars/b"), Content("cars/b", 1));
         EXPECT_EQ(Read(store, "cars/c"), Content("cars/c", patches, 95'000));
-        const std::int64_t growth = Files::SpaceOf(folder / "cars.pak") - space;
+        const std::int64_t space = Files::SpaceOf(folder / "cars.pak");
         if (supportsHoles)
-            EXPECT_LT(growth, 2 * 100'000);
+            EXPECT_LT(space, 2 * 100'000);
         else
-            EXPECT_GE(growth, patches * 95'000);
+            EXPECT_GE(space, (80 << 20) + patches * 95'000);
     }
 }
 
 // Some disks rename a file, but report an error. The store then does not know which pack has the final name.
 TEST(PackStore, ReturnsTheRightFilesAfterACompactionWithAFalseError) {
     const TempFolder folder;
-    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
+    MakePackWithOldFiles(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
+    DeleteOldFiles(store);
     DiskFaults::ReportFalseErrorsFor(folder / "cars.pak");
     EXPECT_EQ(store.Compact(), 0);
     DiskFaults::ReportFalseErrorsFor("");
@@ -559,8 +586,9 @@ TEST(PackStore, CanUseADamagedPackAgainAfterItsReplacement) {
 
 TEST(PackStore, DoesNotCompactAPackThatTheDiskFailedToSync) {
     const TempFolder folder;
-    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
+    MakePackWithOldFiles(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
+    DeleteOldFiles(store);
     store.Write("cars/c", Content("cars/c", 1));
     DiskFaults::FailPackSyncs(1);
     EXPECT_EQ(store.Flush(), PackStore::Groups{"cars"});
@@ -574,8 +602,9 @@ TEST(PackStore, DoesNotCompactAPackThatTheDiskFailedToSync) {
 
 TEST(PackStore, DoesNotCompactAPackThatWasCutShort) {
     const TempFolder folder;
-    MakePackOfDeadBytes(folder.Path, {"cars/a", "cars/b"});
+    MakePackWithOldFiles(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
+    DeleteOldFiles(store);
     FileHandle(folder / "cars.pak", FileHandle::Mode::Append).Truncate((40 << 20) + 6000);
     const Testing::CaughtLog log;
     EXPECT_EQ(store.Compact(), 0);
@@ -598,9 +627,10 @@ TEST(PackStoreKilled, CompactionLosesNothing) {
         bool isKilled = true;
         for (long change = 1; isKilled; ++change) {
             const TempFolder folder;
-            MakePackOfDeadBytes(folder.Path, names);
+            MakePackWithOldFiles(folder.Path, names);
             const auto compact = [&] {
                 PackStore store(folder.Path);
+                DeleteOldFiles(store);
                 store.Compact();
                 store.Write("cars/e", Content("cars/e", 1));
                 store.Flush();
@@ -630,7 +660,7 @@ TEST(PackStoreKilled, MakingHolesLosesNothing) {
         bool isKilled = true;
         for (long change = 1; isKilled; ++change) {
             const TempFolder folder;
-            MakePackOfDeadBytes(folder.Path, names);
+            MakePackWithOldFiles(folder.Path, names);
             PackIndexWriter index(2, 2 * start + 2 * size);
             index.Add({"cars/a", start, size});
             index.Add({"cars/d", start + 3 * size, size});
@@ -665,7 +695,7 @@ TEST(PackStoreKilled, MakingHolesLosesNothing) {
 TEST(PackStoreKilled, KeepsFlushedFilesAfterAnInterruptedCompaction) {
     const auto run = [](long change, DiskFaults::Kill kind, bool isPackRenamed, bool compacts) {
         const TempFolder folder;
-        MakePackOfDeadBytes(folder.Path, {"cars/a"});
+        MakePackWithOldFiles(folder.Path, {"cars/a"});
         if (isPackRenamed)
             Files::Rename(folder / "cars.idx", folder / "cars.idx.new");
         else
@@ -677,7 +707,10 @@ TEST(PackStoreKilled, KeepsFlushedFilesAfterAnInterruptedCompaction) {
             PackStore store(folder.Path);
             DiskFaults::SetReadOnly(false);
             store.Write("cars/b", Content("cars/b", 1));
-            if (compacts) store.Compact();
+            if (compacts) {
+                DeleteOldFiles(store);
+                store.Compact();
+            }
             if (store.Flush().empty())
                 FileHandle(folder / "flushed", FileHandle::Mode::Write).Write(Content("", 0, 1));
         };

@@ -110,11 +110,13 @@ TEST_F(PhoneDiary, WithoutACdn) {
     Start("Repair of a damaged file", {.Repairs = true});
     openPack("field_kr.pak").Truncate(1'200'000);
     Start("A pack was cut short");
-    openPack("tree.pak").Truncate(40 << 20);
-    PackIndexWriter index(1, 40 << 20);
+    openPack("tree.pak").WriteAt(0, ByteBuffer(40 << 20));
+    PackIndexWriter index(2, 0);
     index.Add({"tree/empty.txt", 0, 0});
+    index.Add({"tree/large.png", 0, 40 << 20});
     Files::Replace(Phone.PacksFolder() + "/tree.idx", index.Bytes());
-    Start("A pack has many unused bytes");
+    ChangeCity({{"tree/large.png", 20}});
+    Start("Patch that leaves many unused bytes in a pack");
 
     ChangeCity({{"cars/a.kqm", 3'000'000}});
     Start("Patch that does not fit on the disk", {.FreeSpace = 1'000'000});

@@ -115,9 +115,9 @@ class PackStore {
 
     // ---- Upkeep (PackUpkeep.cpp)
 
-    // Rewrites packs without their dead bytes, if these are at least 32 MB and a quarter of the pack, and if
-    // the disk has space for the copy. Calls `stage` before each pack. Returns the number of dead bytes that
-    // were removed.
+    // Rewrites packs without their dead bytes, if these take at least 32 MB and a quarter of the pack's disk
+    // space, and if the disk has space for the copy. Holes take no disk space. Calls `stage` before each
+    // pack. Returns the number of dead bytes that were removed, including holes.
     std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
     using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
     // Moves loose files from the data root into their packs, and returns how many were written to a pack. If
@@ -161,8 +161,12 @@ class PackStore {
         std::uint64_t SavedChanges = 0;  // the value of Changes when the index was saved last
         bool SyncFailed = false;  // the disk may have lost some bytes of the pack, so no index is saved
 
-        // Whether the dead bytes should be removed.
-        bool HasManyDeadBytes() const { return Dead >= 32 << 20 && Dead * 4 >= Length; }
+        // Whether this many dead bytes should be removed from a pack of this size.
+        static bool IsTooMuch(std::int64_t dead, std::int64_t size) {
+            return dead >= 32 << 20 && dead * 4 >= size;
+        }
+        // Also counts the dead bytes that are holes already.
+        bool HasManyDeadBytes() const { return IsTooMuch(Dead, Length); }
     };
     struct Location {
         std::shared_ptr<const FileHandle> File;

@@ -14,17 +14,29 @@
 
 namespace Velmora::World {
 
+// The disk space that a file takes. Returns 0 if the disk cannot tell right now.
+static std::int64_t SpaceOrZero(const std::string& file) {
+    try {
+        return Files::SpaceOf(file);
+    } catch (const IoException&) {
+        return 0;
+    }
+}
+
 std::int64_t PackStore::Compact(const std::function<void(const std::string& group)>& stage) {
     std::int64_t saved = 0;
     for (Pack* pack : AllPacks()) {
         if (pack->HasLostFiles) continue;
-        std::int64_t neededSpace;
+        std::int64_t bytesOfFiles, neededSpace;
         {
             std::shared_lock lock(_mutex);
             if (!pack->HasManyDeadBytes()) continue;
-            neededSpace = pack->Length - pack->Dead;
+            neededSpace = bytesOfFiles = pack->Length - pack->Dead;
             for (const auto* file : pack->Files) neededSpace += PackIndexWriter::LargestEntry(file->first);
         }
+        // If the start of the app has turned the dead bytes into holes, a copy would free nothing.
+        const std::int64_t space = SpaceOrZero(PakPath(pack->Name));
+        if (!Pack::IsTooMuch(space - bytesOfFiles, space)) continue;
         if (Files::FreeSpace(_folder) < neededSpace) continue;
         if (stage) stage(pack->Name);
         std::scoped_lock writing(pack->WriteMutex);
