@@ -105,6 +105,7 @@ void UpdateV2::Check::RunSteps() {
         _log += "gate: no verified answer - the start stops (fail closed); ";
         return;
     }
+    MakeSpaceForCode(*answer);
     AcceptCodeList(*answer);
     ChooseAndFetchGameCode(*answer);
 }
@@ -199,6 +200,19 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
         _log += fmt::format("hello: {} {}; ", TypeNameOf(error), error.what());
     }
     return answer;
+}
+
+// The deleted code would not run anyway: if the code that the answer names cannot be downloaded, the app's
+// own code runs.
+void UpdateV2::Check::MakeSpaceForCode(const V2Core::Answer& answer) {
+    if (!answer.CodeId) return;
+    constexpr std::int64_t spaceForState = 1 << 20;  // also for the code list
+    const std::string& id = *answer.CodeId;
+    // Exists is also true if the disk cannot tell right now.
+    const std::int64_t codeSize = Files::Exists(CodeFile(_codeFolder, id)) ? 0 : answer.CodeSize;
+    if (Files::FreeSpace(_codeFolder) - spaceForState >= codeSize) return;
+    const int deleted = DeleteOldCode(_codeFolder, {.CurrentCode = id}, id);
+    if (deleted > 0) _log += fmt::format("disk full: {} old set(s) removed; ", deleted);
 }
 
 void UpdateV2::Check::AcceptCodeList(const V2Core::Answer& answer) {

@@ -58,6 +58,9 @@ class UpdateV2::Check {
     std::optional<V2Core::Answer> AskServer();
     // Copies the answer to the results, from which the main thread reads it.
     void Publish(const V2Core::Answer& answer);
+    // If the disk has too little space for the game code that the answer names, or for the files of this
+    // check, deletes all other downloaded code.
+    void MakeSpaceForCode(const V2Core::Answer& answer);
     // Checks the code list in the answer, and saves it if it is valid.
     void AcceptCodeList(const V2Core::Answer& answer);
     void ChooseAndFetchGameCode(const V2Core::Answer& answer);
