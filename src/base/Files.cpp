@@ -21,6 +21,10 @@
 #include <thread>
 #include <utility>
 
+#ifdef __APPLE__
+#include <CoreFoundation/CoreFoundation.h>
+#endif
+
 #include "base/Clock.h"
 #include "base/Errors.h"
 #include "base/WorkerPool.h"
@@ -289,11 +293,36 @@ std::vector<std::string> Files::FilesBelow(const std::string& folder) {
     return paths;
 }
 
+#ifdef __APPLE__
+// The free space of the folder's disk, including the space of files that the system deletes when an app needs
+// it, such as copies of files in the cloud. iPhones fill their disk with these. Returns 0 if it is unknown.
+static std::int64_t SpaceWithDeletableFiles(const std::string& folder) {
+    const CFURLRef url = CFURLCreateFromFileSystemRepresentation(
+        nullptr, reinterpret_cast<const UInt8*>(folder.data()), static_cast<CFIndex>(folder.size()), true);
+    if (!url) return 0;
+    CFNumberRef space = nullptr;
+    std::int64_t bytes = 0;
+    if (CFURLCopyResourcePropertyForKey(url, kCFURLVolumeAvailableCapacityForImportantUsageKey, &space,
+                                        nullptr) &&
+        space) {
+        CFNumberGetValue(space, kCFNumberSInt64Type, &bytes);
+        CFRelease(space);
+    }
+    CFRelease(url);
+    return bytes;
+}
+#endif
+
 std::int64_t Files::FreeSpace(const std::string& folder) {
     struct statvfs disk {};
     if (statvfs(Folder(folder).c_str(), &disk) != 0 || disk.f_blocks == 0) return INT64_MAX;
-    return static_cast<std::int64_t>(
+    const auto free = static_cast<std::int64_t>(
         std::min<std::uint64_t>(std::uint64_t{disk.f_bavail} * disk.f_frsize, INT64_MAX));
+#ifdef __APPLE__
+    return std::max(free, SpaceWithDeletableFiles(Folder(folder)));
+#else
+    return free;
+#endif
 }
 
 std::uint64_t Files::DiskId(const std::string& folder) { return StatusOrThrow(Folder(folder)).st_dev; }

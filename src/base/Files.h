@@ -130,7 +130,8 @@ class Files {
     // The sorted paths of all files in this folder and the folders below it, relative to it and with "/" as
     // the separator. Throws if the disk cannot list one of these folders right now.
     static std::vector<std::string> FilesBelow(const std::string& folder);
-    // The free space of the folder's disk in bytes, or INT64_MAX if it is unknown.
+    // The free space of the folder's disk in bytes, or INT64_MAX if it is unknown. On iPhones, this includes
+    // files that the system deletes when an app needs their space.
     static std::int64_t FreeSpace(const std::string& folder);
     // A number that is the same for all folders on the same disk.
     static std::uint64_t DiskId(const std::string& folder);
