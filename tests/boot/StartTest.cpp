@@ -472,6 +472,18 @@ TEST_F(StartTest, DeletesOldCodeIfTheDiskHasNoSpaceForTheNewOne) {
     });
 }
 
+// The rest of the disk is needed for the game data, and for everything that the game saves.
+TEST_F(StartTest, DoesNotFillTheDiskWithCodeThatDoesNotFit) {
+    InFreshProcess([this] {
+        Server.Updates.PublishCode(Game, 42);
+        Module::Load(Game);
+        Demo::DiskFaults::SetFreeSpace(static_cast<std::int64_t>(Game.size()));  // the file is a bit larger
+        Boot();
+        Await(GameRuns);
+        EXPECT_EQ(UpdateV2::RunningCode(), "") << UpdateV2::Report();
+    });
+}
+
 TEST_F(StartTest, DoesNotRunCodeThatWasReplacedAfterTheCheck) {
     InFreshProcess([this] {
         const std::string id = Server.Updates.PublishCode(Game, 42);

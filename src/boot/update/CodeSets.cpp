@@ -196,6 +196,11 @@ void FetchAndCheck(const CodeDownload& download, const std::string& path) {
     const CodeInfo& info = download.Info;
     if (Files::Size(path) > info.Size) Files::Delete(path);
     const std::int64_t received = std::max<std::int64_t>(Files::Size(path), 0);
+    if (Files::FreeSpace(download.CodeDir) < info.Size - received) {
+        // The unfinished file would take the space that the game data and the player's settings need.
+        Files::Delete(path);
+        throw PermanentFailure{"the disk has too little space for the file"};
+    }
     if (received < info.Size) FetchRest(download, path, received);
     if (Files::Size(path) != info.Size) throw IoException("the download stopped early");
     if (Sha256File(path) != info.Sha256) {

@@ -90,8 +90,9 @@ struct CodeDownload {
     std::function<void()> WaitAfterFailure = [] {};
 };
 // Downloads a code set, in up to four attempts. Continues a download that an earlier attempt or start has not
-// finished. If the download fails, returns false and puts the reason into `why`. Throws an exception if the
-// folder cannot be created, or if the file is signed but the app's key does not decrypt it.
+// finished. If the disk has too little space for the rest, deletes the unfinished file instead. If the
+// download fails, returns false and puts the reason into `why`. Throws an exception if the folder cannot be
+// created, or if the file is signed but the app's key does not decrypt it.
 bool DownloadCode(const CodeDownload& download, std::string& why);
 
 // Stores the id as CurrentCode, and the old CurrentCode as PreviousCode.
