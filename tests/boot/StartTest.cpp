@@ -457,19 +457,21 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
     });
 }
 
-TEST_F(StartTest, DeletesOldCodeIfTheDiskHasNoSpaceForTheNewOne) {
-    InFreshProcess([this] {
-        const std::string id = Server.Updates.PublishCode(Game, 42), old(16, 'a');
-        V2Core::DeviceState{.DeviceId = std::string(32, 'a'), .CurrentCode = old}.Save(Phone /
-                                                                                       "v2/state.json");
-        const std::string oldFile = V2Core::CodeFile(Phone / "v2/code", old);
-        Files::CreateFolders(Files::Parent(oldFile));
-        Files::Replace(oldFile, ByteBuffer(Game.size() + (2 << 20)));
-        Demo::DiskFaults::SetFreeSpace(100);  // not even enough for the code list
-        Boot();
-        Await(GameRuns);
-        EXPECT_EQ(UpdateV2::RunningCode(), id) << UpdateV2::Report();
-    });
+TEST_F(StartTest, DeletesOldCodeIfTheDiskIsFull) {
+    for (const bool hasNewCode : {true, false})
+        InFreshProcess([this, hasNewCode] {
+            const std::string id = hasNewCode ? Server.Updates.PublishCode(Game, 42) : "", old(16, 'a');
+            V2Core::DeviceState{.DeviceId = std::string(32, 'a'), .CurrentCode = old}.Save(Phone /
+                                                                                           "v2/state.json");
+            const std::string oldFile = V2Core::CodeFile(Phone / "v2/code", old);
+            Files::CreateFolders(Files::Parent(oldFile));
+            Files::Replace(oldFile, ByteBuffer(Game.size() + (2 << 20)));
+            Module::Load(Game);
+            Demo::DiskFaults::SetFreeSpace(100);  // not even enough for the code list
+            Boot();
+            Await(GameRuns);
+            EXPECT_EQ(UpdateV2::RunningCode(), id) << UpdateV2::Report();
+        });
 }
 
 // The rest of the disk is needed for the game data, and for everything that the game saves.

@@ -202,12 +202,11 @@ std::optional<Answer> UpdateV2::Check::AskServer() {
     return answer;
 }
 
-// The deleted code would not run anyway: if the code that the answer names cannot be downloaded, the app's
-// own code runs.
+// The deleted code would not run anyway: if the answer names no code, or if its code cannot be downloaded,
+// the app's own code runs.
 void UpdateV2::Check::MakeSpaceForCode(const V2Core::Answer& answer) {
-    if (!answer.CodeId) return;
     constexpr std::int64_t spaceForState = 1 << 20;  // also for the code list
-    const std::string& id = *answer.CodeId;
+    const std::string id = answer.CodeId.value_or("");
     // Exists is also true if the disk cannot tell right now.
     const std::int64_t codeSize = Files::Exists(CodeFile(_codeFolder, id)) ? 0 : answer.CodeSize;
     if (Files::FreeSpace(_codeFolder) - spaceForState >= codeSize) return;
