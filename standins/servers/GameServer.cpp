@@ -81,6 +81,7 @@ struct GameServer::State : std::enable_shared_from_this<State> {
     static void CloseIfSilent(const std::shared_ptr<Connection>& connection, std::chrono::milliseconds limit);
     // Replies to a message that the server `name` has received.
     void Answer(Connection& connection, const std::string& name, const Message& message);
+    void AssignRelay(Connection& connection);
     PcGameAgentList AgentList() const;
     void AnnounceOtherPlayer(Connection& connection);
     void PlaceOtherCar(float x, float y);
@@ -224,6 +225,7 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
             std::scoped_lock lock(Mutex);
             for (Client& client : Clients) client.IsLoggedIn |= client.Link.get() == &connection;
         }
+        if (Script.AssignsRelayEarly) AssignRelay(connection);
         connection.Send(answer);
     } else if (const auto* creation = dynamic_cast<const PqNewCharacter*>(message.get())) {
         auto answer = std::make_shared<PrNewCharacter>();
@@ -252,10 +254,7 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
         auto spec = std::make_shared<MobileCarSpec>();
         spec->Data = Script.CarSpec;
         connection.Send(spec);
-        auto slot = std::make_shared<MobileUdp>();
-        slot->Port = CarRelay->Port();
-        slot->Token = 42;
-        connection.Send(slot);
+        AssignRelay(connection);
         connection.Send(std::make_shared<PrEnterField>());
         if (!Script.OtherCarPath.empty()) AnnounceOtherPlayer(connection);
         PlaceOtherCar(entry->X, entry->Y);
@@ -263,6 +262,13 @@ void GameServer::State::Answer(Connection& connection, const std::string& name, 
     } else if (dynamic_cast<const PqLeaveField*>(message.get())) {
         InField = false;
     }
+}
+
+void GameServer::State::AssignRelay(Connection& connection) {
+    auto slot = std::make_shared<MobileUdp>();
+    slot->Port = CarRelay->Port();
+    slot->Token = 42;
+    connection.Send(slot);
 }
 
 PcGameAgentList GameServer::State::AgentList() const {

@@ -44,6 +44,7 @@ class GameServer {
         std::uint8_t LoginResult = 1;               // PrUserLogin::Result
         std::uint32_t LoginError = 0;               // PrUserLogin::ErrorCode
         bool HasCharacter = true;                   // whether the account has a character at the login
+        bool AssignsRelayEarly = false;             // before the reply to the login, not only in the field
         std::set<std::uint32_t> Unanswered;         // requests without a reply, and notices that are not sent
         std::set<std::uint32_t> AnsweredByGame;     // requests to agents to which the game server replies
         std::vector<std::uint32_t> ServedByAgents;  // messages that agents say they serve

@@ -107,13 +107,18 @@ void ClientCore::AddConnection(const std::shared_ptr<Connection>& connection, Se
         return core && core->IsInboxFull();
     };
     connection->Tag = self;  // keeps the client alive until the loops of the connection have ended
+    std::shared_ptr<Connection> failed;  // the connection of an earlier login that has not succeeded
     {
         const std::scoped_lock lock(Mutex);
         FailIfDisposed();
         std::shared_ptr<Connection>& current = kind == ServerKind::Game ? Game : AgentNamed(name);
         if (current && current->IsOpen()) Replaced.push_back(current);
+        if (kind == ServerKind::Game && !std::exchange(IsLoggedIn, false)) failed = current;
         current = connection;
     }
+    // The server may still accept the earlier login, and would then refuse the new one, because the account
+    // is already in use.
+    if (failed) failed->CloseAsync();
     connection->Start();
 }
 
@@ -124,10 +129,12 @@ void ClientCore::RouteTo(const std::shared_ptr<Connection>& agent,
     for (const std::uint32_t id : classIds) AgentOfClass[id] = agent;
 }
 
-void ClientCore::ForgetRelayAndAgents(const Connection& from) {
+void ClientCore::AcceptLogin(const Connection& connection) {
     const std::scoped_lock lock(Mutex);
-    if (Game.get() != &from) return;
-    StopRelay();
+    if (Game.get() != &connection) return;
+    IsLoggedIn = true;
+    // The server may assign a relay even before its reply to the login.
+    if (RelayAssigner != connection.Id()) StopRelay();
     AgentOfClass.clear();
     for (const auto& [name, agent] : std::exchange(Agents, {}))
         if (agent->IsOpen()) Replaced.push_back(agent);
@@ -153,9 +160,6 @@ void ClientCore::Receive(const std::string& name, const Message& message, const 
             std::int64_t{static_cast<const PcTimeSync_GS&>(*message).F10} - Clock::MillisecondsWithSleep();
         ClockSynced = true;
     }
-    // After this reply, the server assigns a relay and agent servers again, or none. Until then, those of an
-    // earlier login stay in use: this server would not accept the messages of a player whom it does not know.
-    if (type == &ClassOf<PrUserLogin>) ForgetRelayAndAgents(from);
     if (type == &ClassOf<MobileUdp>) StartRelay(static_cast<const MobileUdp&>(*message), from);
     ReplyWaits.Offer(message, &from);
     AddToInbox(name, message, length);
@@ -196,6 +200,7 @@ void ClientCore::StartRelay(const MobileUdp& slot, const Connection& from) {
                             .WriteLog = [self](const std::string& line) { self->WriteLog(line); },
                             .Deliver = std::bind_front(&ClientCore::ReceiveRelayed, self)});
         OpenRelay = relay;
+        RelayAssigner = from.Id();
     } catch (const std::exception& error) {
         return WriteLog(fmt::format("udp: {}", error.what()));
     }

@@ -70,10 +70,15 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port,
                                                          std::int32_t timeoutMs);
     // Starts a connection whose messages the game logic receives under `name`. If the client already has a
-    // connection to this server, the new one replaces it, and the old one stays open until the server closes
-    // it or the client is disposed of.
+    // connection to this server, the new one replaces it. The old one stays open until the server closes it
+    // or the client is disposed of. But if it is a connection to the game server whose login has not
+    // succeeded, it is closed immediately.
     void AddConnection(const std::shared_ptr<Connection>& connection, ServerKind kind,
                        const std::string& name);
+    // Call this when the login on this connection to the game server has succeeded. From then on, the client
+    // no longer uses the relay and the agent servers of an earlier login. Before that, it has no others. Does
+    // nothing if a newer login has replaced the connection.
+    void AcceptLogin(const Connection& connection);
     // Sends messages of these classes to the agent server from now on.
     void RouteTo(const std::shared_ptr<Connection>& agent, const std::vector<std::uint32_t>& classIds);
     // The number of car states received through the relay since it was last opened.
@@ -144,6 +149,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     mutable std::mutex Mutex;  // guards the fields below
     std::string Host = "127.0.0.1";
     std::shared_ptr<Connection> Game;
+    bool IsLoggedIn = false;  // whether the login on Game has succeeded
     // The agent servers with their names, in the order in which the client first connected to them.
     std::vector<std::pair<std::string, std::shared_ptr<Connection>>> Agents;
     // The agent servers that serve certain messages, by the class id of the messages.
@@ -152,6 +158,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // All attempts to connect, so that Dispose can cancel them. The pointers to ended ones have expired.
     std::vector<std::weak_ptr<TcpConnector>> Connectors;
     std::shared_ptr<UdpRelay> OpenRelay;
+    std::int32_t RelayAssigner = 0;  // the id of the connection on which the server has assigned OpenRelay
     std::int32_t StatesOfLastRelay = 0;  // car states from the relay that was stopped last
     Lifetime<ClientCore> Life;           // empty after disposal
 
@@ -163,9 +170,6 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     void AddToInbox(const std::string& name, const Message& message, std::size_t length);
     // Whether the game logic is so far behind with Poll that connections must stop reading, to save memory.
     bool IsInboxFull() const;
-    // Stops the relay, and counts the connections to all agent servers as replaced. Does nothing if `from`,
-    // the connection on which the reply to a login has arrived, belongs to an earlier login.
-    void ForgetRelayAndAgents(const Connection& from);
     // Connects to the relay slot that the server has assigned, in place of the previous one. Does nothing if
     // `from`, the connection to that server, belongs to an earlier login.
     void StartRelay(const MobileUdp& slot, const Connection& from);

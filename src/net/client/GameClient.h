@@ -153,9 +153,10 @@ class GameClient {
     // from the servers. The handler may destroy the client.
     void Poll(const std::function<void(const std::string& from, const Message& message)>& handler);
     // Sends a message to the agent server that serves its class, or else to the game server. Car states may
-    // go through the relay. Without a connection, the message is lost. Do not change the message after this
-    // call. Set all of its embedded objects (fields of type Object): a message that lacks one cannot be
-    // written, and the connection is closed. Throws an ArgumentException if the message is null.
+    // go through the relay. The message is lost if there is no connection, or if the server has not yet sent
+    // its first message on it. Do not change the message after this call. Set all of its embedded objects
+    // (fields of type Object): a message that lacks one cannot be written, and the connection is closed.
+    // Throws an ArgumentException if the message is null.
     void Send(Message message);
     // Like Send, but always sends to the game server, even if an agent server serves the class.
     void SendGame(Message message);

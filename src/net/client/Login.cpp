@@ -121,6 +121,8 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
         game = co_await client->Connect(host, port, 15'000);
         // Begin the wait before the connection starts, because the server speaks first.
         accepted = client->BeginWait<PcFirstAccept>(8000, game);
+        // If a message of the game logic came first, the server would end the connection.
+        game->BeginWith(Core::Packets::ClassOf<PqFirstPacket>);
         client->AddConnection(game, ClientCore::ServerKind::Game, "game");
     } catch (const std::exception& error) {
         co_return fmt::format("ต่อเซิร์ฟเวอร์ไม่ได้: {}", error.what());
@@ -145,6 +147,7 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     if (!answer) co_return "เซิร์ฟเวอร์ไม่ตอบการ login";
     if (answer->Result != 1) co_return RefusalOf(*answer);
 
+    client->AcceptLogin(*game);
     client->AccountId = answer->AccountId;
     ReadCharacters(*client, answer->Objects);
     client->WriteLog(

@@ -124,6 +124,10 @@ bool Connection::Enqueue(Item item) {
     {
         std::scoped_lock lock(_mutex);
         if (!IsOpen() || _closeAfterSending) return false;
+        if (const auto* message = std::get_if<Message>(&item); message && _first) {
+            if (&(*message)->Class() != _first) return false;
+            _first = nullptr;
+        }
         _queue.push_back(std::move(item));
         if (_sending || !_started) return true;
         _sending = true;

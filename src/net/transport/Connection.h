@@ -49,9 +49,11 @@ class Connection : public std::enable_shared_from_this<Connection> {
     // Starts to receive, and to send the messages that are already queued.
     void Start();
 
-    // Queues the message, and returns false if the connection no longer accepts any. The message is written
+    // Queues the message, and returns false if the connection does not accept it. The message is written
     // later, on another thread, so it must not change after this call.
     bool Send(Message message);
+    // Makes Send refuse all messages until one of this class is sent. Call it before Start.
+    void BeginWith(const Packets::PacketClass& first) { _first = &first; }
     bool IsOpen() const { return !_closed.load(std::memory_order_acquire); }
 
     // Decrypts with this key, beginning with the next network frame whose header has not been read yet. 0
@@ -121,6 +123,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
     std::mutex _mutex;  // guards the fields below
     std::shared_ptr<TcpStream> _stream;
     std::deque<Item> _queue;
+    const Packets::PacketClass* _first = nullptr;  // if set, Send refuses messages of all other classes
     bool _started = false;
     bool _sending = false;  // a send loop is running or about to start
 };

@@ -33,6 +33,7 @@
 #include "net/messages/Relay.h"
 #include "net/transport/Datagrams.h"
 #include "net/transport/Frames.h"
+#include "net/transport/PacketCipher.h"
 #include "standins/servers/GameServer.h"
 #include "tests/net/messages/MessageFields.h"
 #include "tests/support/RawServer.h"
@@ -63,6 +64,14 @@ template <class F> bool Eventually(F condition) {
         std::this_thread::sleep_for(10ms);
     }
     return false;
+}
+
+// The first message of a server, which contains the key.
+ByteBuffer FirstAcceptFrame() {
+    Core::Packets::PacketWriter frame(64);
+    std::uint32_t noKey = 0;
+    Core::Net::Frames::Write(PcFirstAccept(), noKey, frame);
+    return frame.ToArray();
 }
 
 class GameClientTest : public testing::Test {
@@ -329,10 +338,7 @@ TEST_F(GameClientTest, ConnectsToAllAgentsBeforeItLogsInToTheFirst) {
     second.Accept();
     EXPECT_FALSE(CountLogged("agent agent1: login failed"));
     // Even if the server has already sent its key, the login must arrive unencrypted.
-    Core::Packets::PacketWriter frame(64);
-    std::uint32_t noKey = 0;
-    Core::Net::Frames::Write(PcFirstAccept(), noKey, frame);
-    second.Send(frame.ToArray());
+    second.Send(FirstAcceptFrame());
     EXPECT_TRUE(Eventually([&] { return Server->Count<PqLoginAgent>("agent1") == 1; }));
     Server->DropConnections("agent1");
     const ByteBuffer login = second.Receive(8);  // the length and the class id
@@ -497,7 +503,8 @@ TEST_F(GameClientTest, DisposalDoesNotWaitForAServerThatDoesNotRead) {
     Testing::RawServer server;
     auto login = Client.LoginAsync("127.0.0.1", server.Port(), "user", "pass");
     server.Accept();
-    ASSERT_TRUE(Eventually([&] { return Client.Connected(); }));
+    server.Send(FirstAcceptFrame());
+    server.Receive(1);  // from now on, the client also sends the messages of the game
     const auto large = std::make_shared<RawPacket>(1);
     large->Body.resize(1'000'000);
     for (int i = 0; i < 20; ++i) Client.Send(large);
@@ -568,6 +575,22 @@ TEST_F(GameClientTest, ASlowGameGetsAllMessagesInOrder) {
     }
 }
 
+// The server may be so far away that the game sends messages before the server has sent its key.
+TEST_F(GameClientTest, ALoginSendsItsOwnMessageFirst) {
+    Testing::RawServer server;
+    auto login = Client.LoginAsync("127.0.0.1", server.Port(), "user", "pass");
+    server.Accept();
+    ASSERT_TRUE(Eventually([&] { return Client.Connected(); }));
+    Client.KeepAlive();
+    server.Send(FirstAcceptFrame());
+    std::uint32_t key = Core::Net::PacketCipher::KeyFromFirstAccept(0, 0, 0);
+    ByteBuffer content = server.Receive(Core::Net::Frames::LengthOf(server.Receive(4), key));
+    const auto first = Core::Net::Frames::DecryptBody(content, key);
+    EXPECT_EQ(LoadLittle<std::uint32_t>(first.data()), PqFirstPacket::ClassId);
+    server.Close();
+    login.get();
+}
+
 TEST_F(GameClientTest, ALoginIgnoresMessagesFromOtherConnections) {
     StartServer();
     ASSERT_EQ(Login(), "");
@@ -619,6 +642,28 @@ TEST_F(GameClientTest, SendsNoCarStatesToANewServerBeforeItHasAcceptedTheLogin) 
     EXPECT_TRUE(Eventually([&] { return Server->Count<GopCarStatus>("udp") == 1; }));
     next.DropConnections();
     login.get();
+}
+
+TEST_F(GameClientTest, KeepsARelayThatTheServerAssignsDuringTheLogin) {
+    StartServer({.AssignsRelayEarly = true});
+    ASSERT_EQ(Login(), "");
+    EXPECT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+}
+
+// The server may still accept a failed login, and would then refuse the next one.
+TEST_F(GameClientTest, AFailedLoginLeavesTheRelayAloneAndEndsWithTheNextLogin) {
+    StartServer();
+    ASSERT_EQ(Login(), "");
+    ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
+    ASSERT_TRUE(Eventually([&] { return Client.UdpOn(); }));
+    const GameServer refusing({.LoginResult = 0});
+    EXPECT_TRUE(Client.LoginAsync("127.0.0.1", refusing.Port(), "user", "pass").get());
+    EXPECT_TRUE(Client.UdpOn());
+    EXPECT_EQ(CountLogged("game connection closed"), 0);
+    ASSERT_EQ(Login(), "");
+    EXPECT_EQ(CountLogged("game connection closed"), 1)
+        << "Only the connection of the failed login must end.";
+    EXPECT_EQ(CountPolled("game", "Disconnected"), 0);
 }
 
 TEST_F(GameClientTest, ALostServerIsReportedOnce) {
