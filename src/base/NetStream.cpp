@@ -72,6 +72,9 @@ std::span<const std::uint8_t> PublicKeyOf(const SSL* connection) {
 struct NetStream::State {
     State(std::string name, const Timeouts& timeouts, const std::stop_token& stop)
         : Name(std::move(name)), TimeLimits(timeouts), OnStop(stop, [this] { Close(); }) {}
+    ~State() {
+        if (SilentAddress) TcpConnector::TryLast(*SilentAddress);
+    }
 
     void Close() {
         Closed = true;
@@ -109,13 +112,15 @@ struct NetStream::State {
 
     // Returns 0 if the server has closed the connection.
     template <class Buffer> std::size_t ReadSome(const Buffer& buffer) {
-        return Wait("reading", After(TimeLimits.ReadMs), [&](auto done) {
+        const std::size_t count = Wait("reading", After(TimeLimits.ReadMs), [&](auto done) {
             auto onRead = [done](const asio::error_code& error, std::size_t count) {
                 const bool isEnd = error == asio::error::eof || error == asio::ssl::error::stream_truncated;
                 done(isEnd ? asio::error_code() : error, count);
             };
             Tls ? Tls->async_read_some(buffer, onRead) : Socket.async_read_some(buffer, onRead);
         });
+        if (count > 0) SilentAddress.reset();
+        return count;
     }
 
     const std::string Name;
@@ -123,6 +128,9 @@ struct NetStream::State {
     const std::shared_ptr<TcpConnector> Connector = TcpConnector::Make();
     asio::io_context Context{1};
     tcp::socket Socket{Context};
+    // The address of the server, until it has replied. A TLS handshake is no reply, because a load balancer
+    // may do it for a server that is down.
+    std::optional<asio::ip::address> SilentAddress;
     std::optional<asio::ssl::stream<tcp::socket&>> Tls;
     std::atomic<bool> Closed = false;
 
@@ -153,6 +161,8 @@ NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& 
     }
     try {
         const auto socket = connecting.get();
+        asio::error_code alreadyClosed;
+        state->SilentAddress = socket->remote_endpoint(alreadyClosed).address();
         const tcp protocol = socket->local_endpoint().protocol();
         state->Socket.assign(protocol, socket->release());
     } catch (const std::exception& error) {

@@ -5,14 +5,46 @@
 #include <asio/post.hpp>
 #include <asio/redirect_error.hpp>
 #include <asio/use_awaitable.hpp>
+#include <mutex>
 
 #include "base/Errors.h"
+#include "base/Forever.h"
 #include "base/IoThreads.h"
 #include "base/WorkerPool.h"
 
 namespace Velmora {
 
 using asio::ip::tcp;
+
+namespace {
+
+// The addresses for which TryLast was called, in the order of the last calls.
+struct LastAddresses {
+    std::mutex Mutex;
+    std::vector<asio::ip::address> List;
+};
+
+LastAddresses& TheLastAddresses() {
+    static LastAddresses& addresses = Forever<LastAddresses>();
+    return addresses;
+}
+
+// Moves those addresses to the end.
+void MoveLastToEnd(std::vector<tcp::endpoint>& endpoints) {
+    auto& [mutex, list] = TheLastAddresses();
+    const std::scoped_lock lock(mutex);
+    for (const auto& last : list)
+        std::ranges::stable_partition(endpoints, [&](const auto& each) { return each.address() != last; });
+}
+
+}  // namespace
+
+void TcpConnector::TryLast(const asio::ip::address& address) {
+    auto& [mutex, list] = TheLastAddresses();
+    const std::scoped_lock lock(mutex);
+    std::erase(list, address);
+    list.push_back(address);
+}
 
 TcpConnector::TcpConnector() : _strand(asio::make_strand(IoThreads::Context())), _wakeUp(_strand) {}
 
@@ -93,7 +125,9 @@ void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses
         const auto found = kind == Addresses::V4
                                ? resolver.resolve(tcp::v4(), host, service, error)
                                : resolver.resolve(host, service, tcp::resolver::address_configured, error);
-        asio::post(self->_strand, [self, error, addresses = Endpoints(found.begin(), found.end())] {
+        Endpoints addresses(found.begin(), found.end());
+        MoveLastToEnd(addresses);
+        asio::post(self->_strand, [self, error, addresses = std::move(addresses)] {
             --self->_runningLookUps;
             for (const tcp::endpoint& endpoint : addresses)
                 if (std::ranges::find(self->_addresses, endpoint) == self->_addresses.end())

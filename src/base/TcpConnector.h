@@ -30,6 +30,11 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     // Makes Connect fail immediately with this error. Any thread may call it.
     void Abort(asio::error_code reason = asio::error::operation_aborted);
 
+    // Makes all later connections try this address after the other addresses of its host. Call it if a
+    // connection has ended without a reply: if some servers behind a load balancer are down, others may work.
+    // Any thread may call it.
+    static void TryLast(const asio::ip::address& address);
+
   private:
     using Endpoints = std::vector<asio::ip::tcp::endpoint>;
 

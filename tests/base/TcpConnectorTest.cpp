@@ -20,6 +20,7 @@
 #include "tests/support/FreshProcess.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/SilentServer.h"
+#include "tests/support/TlsServer.h"
 
 static std::atomic<bool> isStuckLookUpReleased = false;
 
@@ -68,6 +69,20 @@ TEST(TcpConnector, UsesTheFirstAddressesThatArriveIfTheLookUpIsSlow) {
     NetStream::Connect("v4.test", server.Port(), {10'000, 1, 1});
     NetStream::Connect("v6.test", server.Port(), {10'000, 1, 1});
     isStuckLookUpReleased = true;
+}
+
+// Behind a load balancer, some servers may be down although their addresses still accept connections.
+TEST(TcpConnector, BeginsWithAnotherAddressAfterAServerHasNotReplied) {
+    const TlsServer server([](TlsServer::Stream&) {});
+    Testing::SilentServer silent("127.0.0.2", server.Port());
+    silent.AcceptConnections();
+    const auto connect = [&] { return NetStream::Connect("two.test", server.Port(), {5000, 300, 300}); };
+    const auto startTls = [](NetStream stream) { stream.StartTls("two.test", [](auto) { return true; }); };
+    NetStream first = connect();
+    NetStream second = connect();  // two failures at the same time must not lead back to the first address
+    EXPECT_THROW(startTls(std::move(first)), TimeoutException);
+    EXPECT_THROW(startTls(std::move(second)), TimeoutException);
+    EXPECT_NO_THROW(startTls(connect()));
 }
 
 TEST(TcpConnector, ConnectsToLocalhostWithoutANetwork) {

@@ -1,6 +1,7 @@
-// A server on 127.0.0.1 without any protocol, with which a test sends and receives exact bytes.
+// A local server without any protocol, with which a test sends and receives exact bytes.
 #pragma once
 
+#include <arpa/inet.h>
 #include <linux/filter.h>
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -16,10 +17,12 @@ namespace Velmora::Testing {
 // Has one connection at a time. All functions block.
 class RawServer {
   public:
-    RawServer() : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
+    explicit RawServer(const char* host = "127.0.0.1", int port = 0)
+        : _listener(socket(AF_INET, SOCK_STREAM, 0)) {
         sockaddr_in address{};
         address.sin_family = AF_INET;
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        address.sin_addr.s_addr = inet_addr(host);
+        address.sin_port = htons(static_cast<std::uint16_t>(port));
         socklen_t size = sizeof address;
         if (bind(_listener, reinterpret_cast<sockaddr*>(&address), size) != 0 || listen(_listener, 5) != 0 ||
             getsockname(_listener, reinterpret_cast<sockaddr*>(&address), &size) != 0)

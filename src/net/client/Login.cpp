@@ -127,15 +127,20 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     } catch (const std::exception& error) {
         co_return fmt::format("ต่อเซิร์ฟเวอร์ไม่ได้: {}", error.what());
     }
+    // Lets the next login begin with another address of the host.
+    const auto noReply = [&game](const char* text) {
+        if (const auto server = game->Remote()) TcpConnector::TryLast(asio::ip::address_v4(server->Address));
+        return text;
+    };
     if (!co_await client->AwaitReply<PcFirstAccept>(std::move(accepted)))
-        co_return "เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)";
+        co_return noReply("เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)");
 
     auto first = std::make_shared<PqFirstPacket>();
     first->Version = GameClient::Version;
     first->F14 = GameClient::Country;
     first->MachineName = MachineName();
     const auto welcome = co_await client->Request<PrFirstPacket>(game, first, 6000);
-    if (!welcome) co_return "เซิร์ฟเวอร์ไม่ตอบ PqFirstPacket";
+    if (!welcome) co_return noReply("เซิร์ฟเวอร์ไม่ตอบ PqFirstPacket");
     if (welcome->Result != 0) co_return fmt::format("เซิร์ฟเวอร์ไม่รับ client นี้ (result {})", welcome->Result);
 
     auto login = std::make_shared<PqUserLogin>();
@@ -144,7 +149,7 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
     login->S1C = u"_";
     login->W50 = login->S10;
     const auto answer = co_await client->Request<PrUserLogin>(game, login, 6000);
-    if (!answer) co_return "เซิร์ฟเวอร์ไม่ตอบการ login";
+    if (!answer) co_return noReply("เซิร์ฟเวอร์ไม่ตอบการ login");
     if (answer->Result != 1) co_return RefusalOf(*answer);
 
     client->AcceptLogin(*game);

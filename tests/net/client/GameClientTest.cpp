@@ -2,8 +2,10 @@
 // can go wrong on the way.
 #include "net/client/GameClient.h"
 
+#include <dlfcn.h>
 #include <fmt/format.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 #include <sys/syscall.h>
 #include <time.h>
 #include <unistd.h>
@@ -49,6 +51,14 @@ extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept {
     const long result = syscall(SYS_clock_gettime, clock, time);
     if (clock == CLOCK_BOOTTIME) time->tv_sec += secondsAsleep;
     return static_cast<int>(result);
+}
+
+// Replaces the system's function. "two.test" has the addresses 127.0.0.2 and 127.0.0.1.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** found) {
+    static const auto original = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (!host || host != std::string("two.test")) return original(host, service, hints, found);
+    const int error = original("127.0.0.2", service, hints, found);
+    return error ? error : original("127.0.0.1", service, hints, &(*found)->ai_next);
 }
 
 namespace Velmora::Protocol::GameServer {
@@ -589,6 +599,16 @@ TEST_F(GameClientTest, ALoginSendsItsOwnMessageFirst) {
     EXPECT_EQ(LoadLittle<std::uint32_t>(first.data()), PqFirstPacket::ClassId);
     server.Close();
     login.get();
+}
+
+TEST_F(GameClientTest, ALoginBeginsWithAnotherAddressAfterAServerHasNotReplied) {
+    StartServer();
+    Testing::RawServer broken("127.0.0.2", Server->Port());
+    auto login = Client.LoginAsync("two.test", Server->Port(), "user", "pass");
+    broken.Accept();
+    broken.Close();
+    EXPECT_EQ(login.get(), "เซิร์ฟเวอร์ไม่ตอบ (ไม่มี PcFirstAccept)");
+    EXPECT_EQ(Client.LoginAsync("two.test", Server->Port(), "user", "pass").get(), std::nullopt);
 }
 
 TEST_F(GameClientTest, ALoginIgnoresMessagesFromOtherConnections) {
