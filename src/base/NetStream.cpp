@@ -73,7 +73,7 @@ struct NetStream::State {
     State(std::string name, const Timeouts& timeouts, const std::stop_token& stop)
         : Name(std::move(name)), TimeLimits(timeouts), OnStop(stop, [this] { Close(); }) {}
     ~State() {
-        if (SilentAddress) TcpConnector::TryLast(*SilentAddress);
+        if (IsSilent) Connector->TryLast();
     }
 
     void Close() {
@@ -112,15 +112,15 @@ struct NetStream::State {
 
     // Returns 0 if the server has closed the connection.
     template <class Buffer> std::size_t ReadSome(const Buffer& buffer) {
-        const std::size_t count = Wait("reading", After(TimeLimits.ReadMs), [&](auto done) {
+        const std::size_t received = Wait("reading", After(TimeLimits.ReadMs), [&](auto done) {
             auto onRead = [done](const asio::error_code& error, std::size_t count) {
                 const bool isEnd = error == asio::error::eof || error == asio::ssl::error::stream_truncated;
                 done(isEnd ? asio::error_code() : error, count);
             };
             Tls ? Tls->async_read_some(buffer, onRead) : Socket.async_read_some(buffer, onRead);
         });
-        if (count > 0) SilentAddress.reset();
-        return count;
+        if (received > 0) IsSilent = false;
+        return received;
     }
 
     const std::string Name;
@@ -128,9 +128,9 @@ struct NetStream::State {
     const std::shared_ptr<TcpConnector> Connector = TcpConnector::Make();
     asio::io_context Context{1};
     tcp::socket Socket{Context};
-    // The address of the server, until it has replied. A TLS handshake is no reply, because a load balancer
-    // may do it for a server that is down.
-    std::optional<asio::ip::address> SilentAddress;
+    // Whether the server is connected, but has not replied yet. A TLS handshake is no reply, because a load
+    // balancer may do it for a server that is down.
+    bool IsSilent = false;
     std::optional<asio::ssl::stream<tcp::socket&>> Tls;
     std::atomic<bool> Closed = false;
 
@@ -161,8 +161,7 @@ NetStream NetStream::Connect(const std::string& host, int port, const Timeouts& 
     }
     try {
         const auto socket = connecting.get();
-        asio::error_code alreadyClosed;
-        state->SilentAddress = socket->remote_endpoint(alreadyClosed).address();
+        state->IsSilent = true;
         const tcp protocol = socket->local_endpoint().protocol();
         state->Socket.assign(protocol, socket->release());
     } catch (const std::exception& error) {

@@ -29,7 +29,7 @@ LastAddresses& TheLastAddresses() {
     return addresses;
 }
 
-// Moves those addresses to the end.
+// Moves the addresses for which TryLast was called to the end.
 void MoveLastToEnd(std::vector<tcp::endpoint>& endpoints) {
     auto& [mutex, list] = TheLastAddresses();
     const std::scoped_lock lock(mutex);
@@ -39,11 +39,11 @@ void MoveLastToEnd(std::vector<tcp::endpoint>& endpoints) {
 
 }  // namespace
 
-void TcpConnector::TryLast(const asio::ip::address& address) {
+void TcpConnector::TryLast() const {
     auto& [mutex, list] = TheLastAddresses();
     const std::scoped_lock lock(mutex);
-    std::erase(list, address);
-    list.push_back(address);
+    std::erase(list, _connectedAddress);
+    list.push_back(_connectedAddress);
 }
 
 TcpConnector::TcpConnector() : _strand(asio::make_strand(IoThreads::Context())), _wakeUp(_strand) {}
@@ -142,15 +142,17 @@ void TcpConnector::LookUp(const std::string& host, std::uint16_t port, Addresses
 void TcpConnector::Try(const tcp::endpoint& address) {
     const auto socket = std::make_shared<tcp::socket>(_strand);
     _attempts.push_back(socket);
-    socket->async_connect(address, [self = shared_from_this(), socket](const asio::error_code& error) {
+    const auto onEnd = [self = shared_from_this(), socket, address](const asio::error_code& error) {
         if (error) {
             ++self->_failedAttempts;
             self->_lastError = error;
         } else if (!self->_connected) {
             self->_connected = socket;
+            self->_connectedAddress = address.address();
         }
         self->_wakeUp.cancel();
-    });
+    };
+    socket->async_connect(address, onEnd);
 }
 
 }  // namespace Velmora

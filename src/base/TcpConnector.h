@@ -30,10 +30,10 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     // Makes Connect fail immediately with this error. Any thread may call it.
     void Abort(asio::error_code reason = asio::error::operation_aborted);
 
-    // Makes all later connections try this address after the other addresses of its host. Call it if a
-    // connection has ended without a reply: if some servers behind a load balancer are down, others may work.
-    // Any thread may call it.
-    static void TryLast(const asio::ip::address& address);
+    // Makes all later connections try the address of this one after the other addresses of its host. Call it
+    // if the connection has ended without a reply: if some servers behind a load balancer are down, others
+    // may work. Any thread may call it after Connect has returned a connection.
+    void TryLast() const;
 
   private:
     using Endpoints = std::vector<asio::ip::tcp::endpoint>;
@@ -52,6 +52,7 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     std::vector<Socket> _attempts;  // one socket for each address that was tried, in the same order
     std::size_t _failedAttempts = 0;
     Socket _connected;
+    asio::ip::address _connectedAddress;  // the system forgets it if the server resets the connection
     asio::error_code _lastError;
     asio::error_code _abortReason;  // no error until Abort is called
 };

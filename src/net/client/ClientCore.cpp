@@ -55,9 +55,9 @@ void ClientCore::WriteLog(const std::string& line) const {
     }
 }
 
-asio::awaitable<std::shared_ptr<Connection>> ClientCore::Connect(std::string host, std::int32_t port,
+asio::awaitable<std::shared_ptr<Connection>> ClientCore::Connect(std::shared_ptr<TcpConnector> connector,
+                                                                 std::string host, std::int32_t port,
                                                                  std::int32_t timeoutMs) {
-    const auto connector = TcpConnector::Make();
     {
         const std::scoped_lock lock(Mutex);
         FailIfDisposed();

@@ -65,9 +65,10 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
 
     enum class ServerKind { Game, Agent };
 
-    // Connects to a server. Throws an exception on failure, after `timeoutMs`, or if the client is disposed
-    // of.
-    asio::awaitable<std::shared_ptr<Connection>> Connect(std::string host, std::int32_t port,
+    // Connects to a server with a new connector. Throws an exception on failure, after `timeoutMs`, or if the
+    // client is disposed of.
+    asio::awaitable<std::shared_ptr<Connection>> Connect(std::shared_ptr<TcpConnector> connector,
+                                                         std::string host, std::int32_t port,
                                                          std::int32_t timeoutMs);
     // Starts a connection whose messages the game logic receives under `name`. If the client already has a
     // connection to this server, the new one replaces it. The old one stays open until the server closes it
@@ -76,8 +77,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     void AddConnection(const std::shared_ptr<Connection>& connection, ServerKind kind,
                        const std::string& name);
     // Call this when the login on this connection to the game server has succeeded. From then on, the client
-    // no longer uses the relay and the agent servers of an earlier login. Before that, it has no others. Does
-    // nothing if a newer login has replaced the connection.
+    // no longer uses the relay and the agent servers of an earlier login. If a login fails, they stay in use.
+    // Does nothing if a newer login has replaced the connection.
     void AcceptLogin(const Connection& connection);
     // Sends messages of these classes to the agent server from now on.
     void RouteTo(const std::shared_ptr<Connection>& agent, const std::vector<std::uint32_t>& classIds);
@@ -155,7 +156,7 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
     // The agent servers that serve certain messages, by the class id of the messages.
     std::unordered_map<std::uint32_t, std::shared_ptr<Connection>> AgentOfClass;
     std::vector<std::shared_ptr<Connection>> Replaced;  // connections that were replaced, but are still open
-    // All attempts to connect, so that Dispose can cancel them. The pointers to ended ones have expired.
+    // The connectors of all running operations, so that Dispose can abort them. The others have expired.
     std::vector<std::weak_ptr<TcpConnector>> Connectors;
     std::shared_ptr<UdpRelay> OpenRelay;
     std::int32_t RelayAssigner = 0;  // the id of the connection on which the server has assigned OpenRelay

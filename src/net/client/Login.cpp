@@ -61,7 +61,7 @@ struct Attempt {
 
 std::shared_ptr<Attempt> StartToConnect(ClientCore& client, const PcGameAgentList::Agent& agent) {
     const auto attempt = std::make_shared<Attempt>(client.Executor);
-    Spawn(client.Executor, client.Connect(AddressOf(client, agent), agent.Port, 6000),
+    Spawn(client.Executor, client.Connect(TcpConnector::Make(), AddressOf(client, agent), agent.Port, 6000),
           [attempt, running = client.Hold()](const std::exception_ptr& error,
                                              const std::shared_ptr<Connection>& connected) {
               attempt->Connected = connected;
@@ -115,10 +115,11 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
         std::scoped_lock lock(client->Mutex);
         client->Host = host;
     }
+    const auto connector = TcpConnector::Make();
     std::shared_ptr<Connection> game;
     Waits::Pending accepted;
     try {
-        game = co_await client->Connect(host, port, 15'000);
+        game = co_await client->Connect(connector, host, port, 15'000);
         // Begin the wait before the connection starts, because the server speaks first.
         accepted = client->BeginWait<PcFirstAccept>(8000, game);
         // If a message of the game logic came first, the server would end the connection.
@@ -128,8 +129,8 @@ asio::awaitable<std::optional<std::string>> Login(std::shared_ptr<ClientCore> cl
         co_return fmt::format("ต่อเซิร์ฟเวอร์ไม่ได้: {}", error.what());
     }
     // Lets the next login begin with another address of the host.
-    const auto noReply = [&game](const char* text) {
-        if (const auto server = game->Remote()) TcpConnector::TryLast(asio::ip::address_v4(server->Address));
+    const auto noReply = [&connector](const char* text) {
+        connector->TryLast();
         return text;
     };
     if (!co_await client->AwaitReply<PcFirstAccept>(std::move(accepted)))

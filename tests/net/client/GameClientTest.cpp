@@ -13,6 +13,7 @@
 #include <asio/io_context.hpp>
 #include <asio/ip/udp.hpp>
 #include <atomic>
+#include <cerrno>
 #include <cmath>
 #include <map>
 #include <thread>
@@ -59,6 +60,16 @@ extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo
     if (!host || host != std::string("two.test")) return original(host, service, hints, found);
     const int error = original("127.0.0.2", service, hints, found);
     return error ? error : original("127.0.0.1", service, hints, &(*found)->ai_next);
+}
+
+// Replaces the system's function. It never knows the address 127.0.0.2, as if that server had reset each
+// connection immediately.
+extern "C" int getpeername(int socket, sockaddr* address, socklen_t* size) noexcept {
+    const long result = syscall(SYS_getpeername, socket, address, size);
+    const auto* peer = reinterpret_cast<const sockaddr_in*>(address);
+    if (result != 0 || peer->sin_addr.s_addr != inet_addr("127.0.0.2")) return static_cast<int>(result);
+    errno = ENOTCONN;
+    return -1;
 }
 
 namespace Velmora::Protocol::GameServer {
