@@ -5,15 +5,18 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <nlohmann/json.hpp>
 #include <ranges>
 #include <semaphore>
+#include <sstream>
 #include <thread>
 
 #include "base/Clock.h"
 #include "base/Crypto.h"
 #include "base/Errors.h"
 #include "base/Files.h"
+#include "base/Text.h"
 #include "boot/Loader.h"
 #include "boot/screens/GateScreen.h"
 #include "boot/screens/LoadingScreen.h"
@@ -186,6 +189,59 @@ TEST_F(StartTest, DownloadsTheGameDataAndRunsDownloadedCode) {
         EXPECT_EQ(UpdateV2::RunningCode(), "");
         EXPECT_NE(UpdateV2::Report().find("kept list NOT USED (list seq"), std::string::npos);
     });
+}
+
+// Follows the chapter "Releasing game code" of the library's README, with its functions and its JSON texts.
+TEST_F(StartTest, RunsCodeThatIsReleasedOrPackagedAsTheReadmeSays) {
+    for (const bool isPackaged : {false, true})
+        InFreshProcess([&] {
+            const Testing::TempFolder desk;
+            Files::CreateFolders(desk / "hot");
+            // Runs a command in the folder `desk`, and returns what it prints.
+            const auto run = [&desk](const std::string& command) {
+                const std::string script =
+                    fmt::format(R"(cd "{}" && . "{}.sh" && {} >printed)", desk.Path, README_RELEASE, command);
+                EXPECT_EQ(std::system(fmt::format("bash -c '{}'", script).c_str()), 0) << command;
+                return Files::ReadText(desk / "printed");
+            };
+            Server.Updates.PutKeysIntoSettings();  // for the answers
+            Settings::CodeSigningKey.Modulus = run("new_signing_key code.pem");
+            Settings::CodeKeySeed = 0;
+            std::istringstream pieces(run("new_code_key code.key"));
+            for (std::uint32_t& piece : Settings::CodeKeyPieces) (pieces >> std::hex >> piece).ignore(2);
+            const std::string id(
+                Trim(run("seal \"" TEST_MODULE "\" hot/GameLogic.dll.bytes | tee hot/hot_id")));
+            const ByteBuffer file = Files::ReadAll(desk / "hot/GameLogic.dll.bytes");
+
+            json list, answer;
+            std::ifstream(README_RELEASE ".json") >> list >> answer;
+            answer["code"] = {{"id", id}, {"sha256", ToHex(Sha256(file))}, {"size", file.size()}};
+            list["codes"] = {{id, answer["code"]}};
+            list["codes"][id]["builds"] = {42};
+            Files::Replace(desk / "list.json", list.dump());
+            answer["index"]["json"] = ToBase64(Files::ReadAll(desk / "list.json"));
+            answer["index"]["sig"] = run("sign code.pem list.json");
+            Server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
+                if (path == "/v2/code?p=Android&id=" + id) response = {200, file};
+                if (path != "/v2/hello") return;
+                answer["n"] = json::parse(response.Body)["n"];
+                const std::string text = answer.dump();
+                response.Body.assign(text.begin(), text.end());
+                response.Headers =
+                    fmt::format("X-KQ-Key: {}\r\nX-KQ-Sig: {}\r\n", Server.Updates.AnswerKey.Public().Id,
+                                ToBase64(Server.Updates.AnswerKey.Sign(response.Body)));
+            });
+            if (isPackaged) {
+                Files::Replace(desk / "config", *Resources::Text("config"));
+                Files::Replace(desk / "buildstamp", std::string_view("42"));
+                App::ResourceFolder = desk.Path;
+                Resources::Restore();
+            }
+            Boot(false);
+            Await(GameRuns);
+            EXPECT_EQ(Logged.Count(isPackaged ? "game code: the app's own" : "game code: v2 " + id), 1)
+                << Logged;
+        });
 }
 
 TEST_F(StartTest, TellsTheServerAboutTheAppAndTheDevice) {
