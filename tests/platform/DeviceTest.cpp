@@ -323,5 +323,20 @@ TEST(HostTest, ThrowsForAndroidCallsAndForAddressesThatAreNotWebAddresses) {
     EXPECT_THROW(Host::Current().OpenAddress("/bin/sh"), ArgumentException);
 }
 
+TEST(HostTest, OpensLinksToTheAppStoreOnPhones) {
+    const Testing::TempFolder folder;
+    const std::string opener = folder / "xdg-open", opened = folder / "opened";
+    Files::Replace(opener, "#!/bin/sh\necho \"$1\" >" + opened);  // SDL calls this program
+    std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
+    const std::string path = std::getenv("PATH");
+    setenv("PATH", (folder.Path + ":" + path).c_str(), 1);
+    Device::System = Device::Kind::Ios;
+    Host::Current().OpenAddress("itms-beta://game");
+    Device::System = Device::Kind::Computer;
+    setenv("PATH", path.c_str(), 1);
+    EXPECT_TRUE(Testing::RunUntil([&] { return Files::Size(opened) > 0; }));
+    EXPECT_EQ(Files::ReadText(opened), "itms-beta://game\n");
+}
+
 }  // namespace
 }  // namespace Velmora::Platform

@@ -3,6 +3,7 @@
 #include <SDL.h>
 
 #include "base/Errors.h"
+#include "platform/device/Device.h"
 
 namespace Velmora::Platform {
 
@@ -21,8 +22,9 @@ Host& Host::Current() { return *TheHost(); }
 void Host::Set(std::unique_ptr<Host> host) { TheHost() = std::move(host); }
 
 void Host::OpenAddress(const std::string& address) {
-    // SDL_OpenURL would also open files, and start the programs that belong to them.
-    if (!address.starts_with("https://") && !address.starts_with("http://"))
+    // On a computer, SDL_OpenURL would also open files, and start the programs that belong to them. Phones
+    // need other links, such as those that open the app store.
+    if (!Device::IsPhone() && !address.starts_with("https://") && !address.starts_with("http://"))
         throw ArgumentException("not a web address: " + address);
     if (SDL_OpenURL(address.c_str()) != 0) throw IoException("cannot open " + address);
 }

@@ -20,7 +20,8 @@ class Host {
     static void Set(std::unique_ptr<Host> host);
     virtual ~Host() = default;
 
-    // Opens a web address in the browser or in the app store. Throws if that is not possible.
+    // Opens a web address in the browser. On a phone, also opens links to apps, such as the app store. Throws
+    // if that is not possible.
     virtual void OpenAddress(const std::string& address);
     virtual void SetFullScreen(bool on);  // does nothing without a window
     virtual void KeepAwake();             // keeps the display from switching off
@@ -51,8 +52,9 @@ class Host {
 
     // Calls com.vmzqa.gate.KqGate.update(boolean immediate), which updates the app from the app store.
     virtual void UpdateFromStore(bool immediate);
-    // Calls com.vmzqa.gate.KqGate.updateState(). It returns "", "started", "none", a text that begins with
-    // "fail", or null (no value).
+    // Calls com.vmzqa.gate.KqGate.updateState(). Until the player has answered the store, it returns "" or
+    // null (no value). After that, it returns "started", "none" if there is no update, a text that begins
+    // with "fail", or any other text if the player has declined.
     virtual std::optional<std::string> StoreUpdateState();
     // Calls com.velmora.update.ApkInstall.install(the current activity), which installs "update.apk" from
     // App::DataFolder.
