@@ -400,18 +400,26 @@ TEST_F(StartTest, NeverStartsTheGameIfTheAppMustBeUpdated) {
 }
 
 TEST_F(StartTest, ContinuesWhileTheStoreInstallsARecommendedUpdate) {
-    InFreshProcess([this] {
-        Server.Updates.SetAppSection(R"("state":"recommended","store":"play")");
-        Module::Load(Game);
-        Boot();
-        Await(GateScreen::IsShown);
-        Press("btn_primary");
-        EXPECT_EQ(FakeHost::Calls, "later; ");
-        EXPECT_TRUE(GateScreen::IsShown());
-        FakeHost::State = "started";
-        Await(GameRuns);
-        EXPECT_FALSE(GateScreen::IsShown());
-    });
+    for (const bool isPostponed : {false, true})
+        InFreshProcess([&] {
+            Server.Updates.SetAppSection(R"("state":"recommended","store":"play")");
+            Module::Load(Game);
+            Boot();
+            Await(GateScreen::IsShown);
+            Press("btn_primary");
+            EXPECT_EQ(FakeHost::Calls, "later; ");
+            EXPECT_TRUE(GateScreen::IsShown());
+            if (isPostponed)
+                Press("btn_ghost");
+            else
+                FakeHost::State = "started";
+            Await(GameRuns);
+            EXPECT_FALSE(GateScreen::IsShown());
+            // A late failure does not open the store over the running game.
+            FakeHost::State = "fail";
+            Frame::Run(0.05);
+            EXPECT_EQ(FakeHost::Calls, "later; ");
+        });
 }
 
 TEST_F(StartTest, OpensTheStoreThatTheServerNames) {

@@ -94,6 +94,7 @@ std::string UpdateV2::VersionLine(int need) {
 void UpdateV2::CloseRecommended() {
     State& state = TheState();
     state.RecommendedIsUp = false;
+    state.Flow = State::StoreFlow::None;  // a late failure must not open the store over the running game
     GateScreen::Hide();
     state.Shown = State::Box::None;
     if (const auto closed = std::exchange(state.AfterRecommended, {})) closed();
