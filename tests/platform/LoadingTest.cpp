@@ -2,7 +2,12 @@
 // stand-in for the voice-chat service.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
+#include <netdb.h>
 
+#include <atomic>
+#include <chrono>
+#include <semaphore>
+#include <string_view>
 #include <thread>
 
 #include "base/Errors.h"
@@ -19,6 +24,22 @@
 #include "tests/support/FakeVoiceChat.h"
 #include "tests/support/RawServer.h"
 #include "tests/support/RunUntil.h"
+
+static std::binary_semaphore nameServer(0);
+static std::atomic<bool> isAskingNameServer = false;
+
+// Replaces the C library's function. For the host "silent", the name server does not respond until
+// `nameServer` is released.
+extern "C" int getaddrinfo(const char* host, const char* port, const addrinfo* hints, addrinfo** found) {
+    if (host && host == std::string_view("silent")) {
+        isAskingNameServer = true;
+        (void)nameServer.try_acquire_for(std::chrono::seconds(5));
+        isAskingNameServer = false;
+        return EAI_AGAIN;
+    }
+    static const auto original = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    return original(host, port, hints, found);
+}
 
 namespace Velmora::Platform {
 namespace {
@@ -112,6 +133,12 @@ TEST(Download, WritesTheFileAndDeletesItIfAborted) {
     endless.Abort();
     EXPECT_TRUE(endless.IsDone());
     EXPECT_FALSE(Files::Exists(path));
+
+    Download unanswered("http://silent/update.apk", path);
+    while (!isAskingNameServer) std::this_thread::yield();
+    unanswered.Abort();
+    EXPECT_TRUE(isAskingNameServer);  // the name server still does not respond
+    nameServer.release();
 }
 
 TEST(Modules, RegisterTheirComponentsByName) {

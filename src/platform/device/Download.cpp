@@ -54,6 +54,10 @@ void Download::Run(const std::stop_token& stop) {
     curl_easy_setopt(get, CURLOPT_FOLLOWLOCATION, 1L);
     curl_easy_setopt(get, CURLOPT_FAILONERROR, 1L);
     curl_easy_setopt(get, CURLOPT_NOSIGNAL, 1L);
+    // Abort() must not wait for a name server that does not respond.
+    curl_easy_setopt(get, CURLOPT_QUICK_EXIT, 1L);
+    // Notices within a minute that the server has closed the connection while the phone had no signal.
+    curl_easy_setopt(get, CURLOPT_TCP_KEEPALIVE, 1L);
     const std::string& authorities = TrustedAuthorities();
     curl_blob certificates{const_cast<char*>(authorities.data()), authorities.size(), CURL_BLOB_NOCOPY};
     curl_easy_setopt(get, CURLOPT_CAINFO_BLOB, &certificates);
