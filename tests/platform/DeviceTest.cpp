@@ -1,4 +1,5 @@
 // Tests of packaged files, preferences, input, clocks and the screen.
+#include <SDL.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -24,6 +25,15 @@
 #include "tests/support/CaughtLog.h"
 #include "tests/support/FreshProcess.h"
 #include "tests/support/RunUntil.h"
+
+extern const char* platform;  // the name of the system that SDL returns (WindowTest.cpp)
+
+// Replaces SDL's function, which would start a browser.
+static std::string openedAddress;
+int SDL_OpenURL(const char* address) {
+    openedAddress = address;
+    return 0;
+}
 
 namespace Velmora::Platform {
 namespace {
@@ -323,19 +333,14 @@ TEST(HostTest, ThrowsForAndroidCallsAndForAddressesThatAreNotWebAddresses) {
     EXPECT_THROW(Host::Current().OpenAddress("/bin/sh"), ArgumentException);
 }
 
-TEST(HostTest, OpensLinksToTheAppStoreOnPhones) {
-    const Testing::TempFolder folder;
-    const std::string opener = folder / "xdg-open", opened = folder / "opened";
-    Files::Replace(opener, "#!/bin/sh\necho \"$1\" >" + opened);  // SDL calls this program
-    std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
-    const std::string path = std::getenv("PATH");
-    setenv("PATH", (folder.Path + ":" + path).c_str(), 1);
-    Device::System = Device::Kind::Ios;
+TEST(HostTest, OpensLinksToTheAppStoreOnlyOnRealPhones) {
+    Device::System = Device::Kind::Ios;  // simulated
+    EXPECT_THROW(Host::Current().OpenAddress("itms-beta://game"), ArgumentException);
+    platform = "iOS";
     Host::Current().OpenAddress("itms-beta://game");
+    EXPECT_EQ(openedAddress, "itms-beta://game");
+    platform = "Linux";
     Device::System = Device::Kind::Computer;
-    setenv("PATH", path.c_str(), 1);
-    EXPECT_TRUE(Testing::RunUntil([&] { return Files::Size(opened) > 0; }));
-    EXPECT_EQ(Files::ReadText(opened), "itms-beta://game\n");
 }
 
 }  // namespace

@@ -1,5 +1,4 @@
-// Tests when a window can be opened. The test replaces the function with which SDL tells the name of the
-// system.
+// Tests when a window can be opened.
 #include "platform/Window.h"
 
 #include <SDL.h>
@@ -9,7 +8,8 @@
 
 #include "base/Errors.h"
 
-static const char* platform = "Linux";
+// Replaces SDL's function for this test program, so that tests can pretend to run on another system.
+const char* platform = "Linux";
 const char* SDL_GetPlatform() { return platform; }
 
 namespace Velmora::Platform {

@@ -2,8 +2,9 @@
 
 #include <SDL.h>
 
+#include <string_view>
+
 #include "base/Errors.h"
-#include "platform/device/Device.h"
 
 namespace Velmora::Platform {
 
@@ -22,9 +23,11 @@ Host& Host::Current() { return *TheHost(); }
 void Host::Set(std::unique_ptr<Host> host) { TheHost() = std::move(host); }
 
 void Host::OpenAddress(const std::string& address) {
-    // On a computer, SDL_OpenURL would also open files, and start the programs that belong to them. Phones
-    // need other links, such as those that open the app store.
-    if (!Device::IsPhone() && !address.starts_with("https://") && !address.starts_with("http://"))
+    // Phones need other links, too, such as those that open the app store. On a computer, even if it
+    // simulates a phone, SDL_OpenURL would also open files, and start the programs that belong to them.
+    const std::string_view system = SDL_GetPlatform();
+    const bool isPhone = system == "Android" || system == "iOS";
+    if (!isPhone && !address.starts_with("https://") && !address.starts_with("http://"))
         throw ArgumentException("not a web address: " + address);
     if (SDL_OpenURL(address.c_str()) != 0) throw IoException("cannot open " + address);
 }
