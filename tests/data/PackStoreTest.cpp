@@ -482,7 +482,7 @@ TEST(PackStore, CompactsOnlyPacksWithManyDeadBytes) {
     EXPECT_EQ(compacted, std::vector<std::string>{"cars"});
 }
 
-TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {
+TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopyAndNobodyStopsIt) {
     const TempFolder folder;
     MakePackWithOldFiles(folder.Path, {"cars/a", "cars/b"});
     PackStore store(folder.Path);
@@ -492,6 +492,9 @@ TEST(PackStore, CompactsOnlyIfTheDiskHasSpaceForTheCopy) {
     EXPECT_EQ(store.Compact(), 0);
     EXPECT_EQ(log.Count("pak: "), 0) << log;  // it has not even tried
     DiskFaults::SetFreeSpace(10'200);
+    std::stop_source stop;
+    EXPECT_EQ(store.Compact([&](const auto&) { stop.request_stop(); }, stop.get_token()), 0);
+    EXPECT_FALSE(Files::Exists(folder / "cars.pak.new"));
     EXPECT_EQ(store.Compact(), 80 << 20);
     DiskFaults::SetFreeSpace(-1);
 }

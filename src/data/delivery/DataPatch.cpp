@@ -160,7 +160,7 @@ void DataPatch::Run(const std::stop_token& stop) {
             _missingSpace = noSpace->Missing;
         _failed = true;
     }
-    Tidy();
+    Tidy(stop);
     SendInBackground(_host, "patch", Platform::Device::Model, _report);
     _finished = true;
 }
@@ -370,14 +370,14 @@ int DataPatch::DeleteReplacedFormats(const DataList& list, const DataPathSet& fa
     return deleted;
 }
 
-void DataPatch::Tidy() {
+void DataPatch::Tidy(const std::stop_token& stop) {
     if (!DataPak::On()) return;
     try {
         // After the download, because new cars may have come: their parts are found by their folders.
         DataPak::Store().EnsureDirs(GameData::Root());
         const std::int64_t start = Clock::Milliseconds();
         const std::int64_t freed = DataPak::Store().Compact(
-            [this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); });
+            [this](const std::string& group) { Set(_stage, "กำลังจัดเก็บข้อมูล " + group); }, stop);
         DataPak::Store().Flush();
         std::string summary = DataPak::Store().Summary();
         if (freed > 0)

@@ -72,7 +72,7 @@ class DataPatch : public Platform::Component {
     // Deletes files whose content the device now has in another format, and returns their number.
     int DeleteReplacedFormats(const DataList& list, const DataPathSet& failed);
     // Creates the folders of packed files, and compacts the packs. Also runs after a patch that has failed.
-    void Tidy();
+    void Tidy(const std::stop_token& stop);
 
     // ---- On the main thread (DataPatchScreen.cpp)
 

@@ -21,6 +21,7 @@
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
+#include <stop_token>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -117,8 +118,10 @@ class PackStore {
 
     // Rewrites packs without their dead bytes, if these take at least 32 MB and a quarter of the pack's disk
     // space, and if the disk has space for the copy. Holes take no disk space. Calls `stage` before each
-    // pack. Returns the number of dead bytes that were removed, including holes.
-    std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {});
+    // pack. If a stop is requested, leaves the pack as it is. Returns the number of dead bytes that were
+    // removed, including holes.
+    std::int64_t Compact(const std::function<void(const std::string& group)>& stage = {},
+                         const std::stop_token& stop = {});
     using IsCurrent = std::function<bool(std::string_view path, const std::string& hash)>;
     // Moves loose files from the data root into their packs, and returns how many were written to a pack. If
     // the store already has a file with the same path, the loose one replaces it. But if both have the same
@@ -208,8 +211,9 @@ class PackStore {
     void DeleteFilesOf(Pack& pack);
     // Returns false if the disk could not save the pack or its index.
     bool SaveIndex(Pack& pack);
-    // Rewrites a pack without its dead bytes, and returns their number.
-    std::int64_t CompactPack(Pack& pack);
+    // Rewrites a pack without its dead bytes, and returns their number. Throws an IoException if the disk
+    // does not allow that, or if a stop is requested.
+    std::int64_t CompactPack(Pack& pack, const std::stop_token& stop);
     // Turns the dead bytes of a pack into holes, if the disk supports that. Throws an IoException if the disk
     // refuses a change. Call this before anybody can read the pack.
     void MakeHoles(Pack& pack);

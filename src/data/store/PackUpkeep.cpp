@@ -7,6 +7,7 @@
 
 #include "base/Errors.h"
 #include "base/Log.h"
+#include "base/WorkerPool.h"
 #include "data/store/PackIndex.h"
 #include "data/store/PackStore.h"
 #include "data/store/PathRules.h"
@@ -23,7 +24,8 @@ static std::int64_t SpaceOrZero(const std::string& file) {
     }
 }
 
-std::int64_t PackStore::Compact(const std::function<void(const std::string& group)>& stage) {
+std::int64_t PackStore::Compact(const std::function<void(const std::string& group)>& stage,
+                                const std::stop_token& stop) {
     std::int64_t saved = 0;
     for (Pack* pack : AllPacks()) {
         if (pack->HasLostFiles) continue;
@@ -42,7 +44,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
         std::scoped_lock writing(pack->WriteMutex);
         if (pack->SyncFailed) continue;  // the copy would contain lost bytes, and count as safe
         try {
-            saved += CompactPack(*pack);
+            saved += CompactPack(*pack, stop);
         } catch (const std::exception& error) {
             Log::Warning(fmt::format("pak: compact {}: {}", pack->Name, error.what()));
             // Deletes the copy. But if the disk has renamed it, although it reported an error, completes the
@@ -57,7 +59,7 @@ std::int64_t PackStore::Compact(const std::function<void(const std::string& grou
 // Copies the files to a new pack with a temporary name, and writes its index, also under a temporary name.
 // Renaming the new pack is the moment that counts: before it, the old pack and the old index are valid; after
 // it, the new ones are, even if the app is killed before the index is renamed.
-std::int64_t PackStore::CompactPack(Pack& pack) {
+std::int64_t PackStore::CompactPack(Pack& pack, const std::stop_token& stop) {
     OpenForWriting(pack);  // also finishes an earlier compaction, whose index may be the only valid one
     pack.MayHaveLeftovers = true;
     struct Move {
@@ -81,6 +83,7 @@ std::int64_t PackStore::CompactPack(Pack& pack) {
     for (Move& move : moves) {
         move.To = length;
         for (std::int64_t done = 0; done < move.Size;) {
+            ThrowIfStopped(stop);
             const auto wanted =
                 std::min<std::int64_t>(move.Size - done, static_cast<std::int64_t>(buffer.size()));
             const std::size_t count = pack.File->ReadAt(
