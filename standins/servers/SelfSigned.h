@@ -25,10 +25,11 @@ struct SelfSigned {
         X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0);
         X509_gmtime_adj(X509_getm_notAfter(certificate.get()), 86400);
         X509_set_pubkey(certificate.get(), key.get());
-        X509_NAME* subject = X509_get_subject_name(certificate.get());
-        X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>(name),
-                                   -1, -1, 0);
-        X509_set_issuer_name(certificate.get(), subject);
+        const std::unique_ptr<X509_NAME, decltype(&X509_NAME_free)> subject(X509_NAME_new(), X509_NAME_free);
+        X509_NAME_add_entry_by_txt(subject.get(), "CN", MBSTRING_ASC,
+                                   reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
+        X509_set_subject_name(certificate.get(), subject.get());
+        X509_set_issuer_name(certificate.get(), subject.get());
         if (address) {
             X509_EXTENSION* names = X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, address);
             X509_add_ext(certificate.get(), names, -1);
