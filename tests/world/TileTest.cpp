@@ -374,6 +374,7 @@ TEST(ArrayBatch, MergesLargeSurfacesAndAllMipLevels) {
     EXPECT_EQ(ArrayBatch::MakeMesh(plan.Groups[0])->Triangles(),
               (std::vector<std::uint32_t>{0, 1, 39'999, 40'000, 40'001, 79'999}));
     const auto array = ArrayBatch::MakeArray(plan.Groups[0]);
+    EXPECT_EQ(array->Level(0, 0).data(), files[0] + 13) << "Copying them takes longer than a frame.";
     for (const auto& [layer, level, byte] :
          {std::tuple(0, 0, 'a'), {0, 1, 'a' + 4}, {1, 0, 'k'}, {1, 1, 'k' + 4}})
         EXPECT_EQ(array->Level(layer, level)[0], byte) << layer << ' ' << level;

@@ -85,6 +85,13 @@ std::size_t Texture::Shape::BytesPerLayer() const {
     return sum;
 }
 
+Texture::Texture(const Shape& shape, Layers layers) : Texture(shape, false) {
+    const auto isWhole = [this](const auto& layer) { return layer->size() >= _shape.BytesPerLayer(); };
+    if (std::ssize(layers) != _shape.Layers || !std::ranges::all_of(layers, isWhole))
+        throw ArgumentException("too few bytes for the layers of a texture");
+    _layers = std::move(layers);
+}
+
 void Texture::Reshape(const Shape& shape, bool hasPixels) {
     constexpr int largest = 16384;
     if (shape.Width < 1 || shape.Height < 1 || shape.Layers < 1 ||
@@ -96,14 +103,14 @@ void Texture::Reshape(const Shape& shape, bool hasPixels) {
     _shape = shape;
     const int levels = std::bit_width(static_cast<unsigned>(std::max(shape.Width, shape.Height)));
     _shape.Levels = shape.Levels == AllLevels ? levels : std::clamp(shape.Levels, 1, levels);
-    _bytes = ByteBuffer();
+    FreeData();
     if (hasPixels) _bytes.resize(_shape.BytesPerLayer() * static_cast<std::size_t>(shape.Layers));
     _isReadable = hasPixels;
 }
 
 std::span<std::uint8_t> Texture::LevelBytes(int layer, int level) {
     const auto bytes = Level(layer, level);
-    if (bytes.empty()) throw InvalidOperationException("the pixels of " + Name + " are gone");
+    if (_bytes.empty()) throw InvalidOperationException("the pixels of " + Name + " are gone");
     return {_bytes.data() + (bytes.data() - _bytes.data()), bytes.size()};
 }
 
@@ -111,10 +118,15 @@ std::span<const std::uint8_t> Texture::Level(int layer, int level) const {
     if (layer < 0 || layer >= _shape.Layers || level < 0 || level >= _shape.Levels)
         throw IndexException("layer " + std::to_string(layer) + " level " + std::to_string(level) + " of " +
                              Name);
-    if (_bytes.empty()) return {};
-    std::size_t start = _shape.BytesPerLayer() * static_cast<std::size_t>(layer);
+    if (!HasPixels()) return {};
+    const auto index = static_cast<std::size_t>(layer);
+    const std::size_t size = _shape.BytesPerLayer();
+    const std::span<const std::uint8_t> pixels = _layers.empty()
+                                                     ? std::span(_bytes).subspan(size * index, size)
+                                                     : std::span(*_layers[index]).last(size);
+    std::size_t start = 0;
     for (int i = 0; i < level; ++i) start += _shape.BytesOfLevel(i);
-    return std::span(_bytes).subspan(start, _shape.BytesOfLevel(level));
+    return pixels.subspan(start, _shape.BytesOfLevel(level));
 }
 
 std::span<Colour32> Texture::Pixels(int layer) {
@@ -154,19 +166,20 @@ void Texture::DropPixels() {
 
 void Texture::OnPixelsCopied() {
     _uncopiedRows = {};
-    if (!_isReadable) _bytes = ByteBuffer();  // clear() would not free the memory
+    if (!_isReadable) FreeData();
 }
 
 void Texture::Restore() {
-    if (!_isReadable && _bytes.empty() && Recreate) RestoreFrom(Recreate());
+    if (!_isReadable && !HasPixels() && Recreate) RestoreFrom(Recreate());
 }
 
 void Texture::RestoreFrom(const Asset<Texture>& copy) {
-    if (_isReadable || !_bytes.empty()) return;  // there are new pixels
-    if (!copy || copy->_bytes.empty())
+    if (_isReadable || HasPixels()) return;  // there are new pixels
+    if (!copy || !copy->HasPixels())
         throw InvalidDataException("the pixels of " + Name + " could not be restored");
     _shape = copy->_shape;
     _bytes = std::move(copy->_bytes);
+    _layers = std::move(copy->_layers);
     UploadAsIs();
 }
 

@@ -4,8 +4,10 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "base/Bytes.h"
 #include "platform/assets/Bitmap.h"
@@ -96,15 +98,24 @@ class Texture : public AssetThing {
     // Without pixels, the texture has no main memory: only the renderer knows its content. Throws if the
     // format does not exist, or if the width or height is not from 1 to 16384.
     explicit Texture(const Shape& shape, bool hasPixels = true) { Reshape(shape, hasPixels); }
+    // A buffer for each layer, which may contain something else before the pixels, such as a file's header.
+    // The pixels begin with the largest mip level.
+    using Layers = std::vector<std::shared_ptr<const ByteBuffer>>;
+    Texture(const Shape& shape, Layers layers);
     // Changes size and format. All bytes are zero afterwards. Throws like the constructor.
     void Reshape(const Shape& shape, bool hasPixels = true);
     std::span<std::uint8_t> LevelBytes(int layer, int level);
 
   private:
-    void FreeData() override { _bytes = ByteBuffer(); }
+    void FreeData() override {
+        _bytes = ByteBuffer();  // clear() would not free the memory
+        _layers = Layers();
+    }
+    bool HasPixels() const { return !_bytes.empty() || !_layers.empty(); }  // in main memory
 
     Shape _shape;
     ByteBuffer _bytes;  // one layer after the other; each begins with its largest mip level
+    Layers _layers;     // instead of _bytes, if the buffers are shared
     bool _isReadable = true;
     int _uploads = 0;
     Rows _uncopiedRows;
@@ -132,6 +143,10 @@ class Texture2D : public Texture {
 class TextureArray : public Texture {
   public:
     explicit TextureArray(const Shape& shape) : Texture(shape) {}
+    using Texture::Layers;
+    // Does not copy the pixels, but shares the buffers until the renderer has copied them. The pixels cannot
+    // be changed. Throws if a buffer is missing or too short.
+    TextureArray(const Shape& shape, Layers layers) : Texture(shape, std::move(layers)) {}
     // Copies the bytes of one mip level. `bytes` may be longer than necessary, but not shorter.
     void SetLevel(int layer, int level, std::span<const std::uint8_t> bytes);
 };

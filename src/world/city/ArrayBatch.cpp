@@ -177,21 +177,12 @@ Asset<Mesh> ArrayBatch::MakeMesh(Merged& merged) {
 Asset<TextureArray> ArrayBatch::MakeArray(Merged& merged) {
     Texture::Shape shape = merged.LayerShape;
     shape.Layers = static_cast<int>(merged.Slices.size());
-    const auto array = std::make_shared<TextureArray>(shape);
+    const auto array = std::make_shared<TextureArray>(shape, std::exchange(merged.Slices, {}));
     array->Name = merged.Names[0] + " +" + std::to_string(merged.Names.size() - 1);
     array->Wrap = WrapMode::Repeat;
     array->Filter = FilterMode::Trilinear;
     array->Anisotropy = 4;
-    const auto slices = std::exchange(merged.Slices, {});
-    for (int layer = 0; layer < shape.Layers; ++layer) {
-        auto levels = std::span(*slices[static_cast<std::size_t>(layer)]).subspan(Kqt::HeaderSize);
-        for (int level = 0; level < shape.Levels; ++level) {
-            array->SetLevel(layer, level, levels);
-            levels = levels.subspan(shape.BytesOfLevel(level));
-        }
-    }
     array->UploadAsIs();
-    array->DropPixels();
     return Asset<TextureArray>(array);
 }
 

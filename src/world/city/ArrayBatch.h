@@ -50,8 +50,8 @@ class ArrayBatch {
 
     // Creates the mesh, on the main thread. Call it only once, because it moves the vertices out of `merged`.
     static Platform::Asset<Platform::Mesh> MakeMesh(Merged& merged);
-    // Creates the texture array. Call it only once, because it moves the images out of `merged`. Any thread
-    // may call it.
+    // Creates the texture array, which takes the files over from `merged` without copying them. So call it
+    // only once. Any thread may call it.
     static Platform::Asset<Platform::TextureArray> MakeArray(Merged& merged);
 };
 
