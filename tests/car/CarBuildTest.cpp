@@ -2,10 +2,13 @@
 #include <fmt/format.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <future>
+#include <latch>
 
 #include "base/Errors.h"
+#include "base/WorkerPool.h"
 #include "car/building/CarBuilder.h"
 #include "car/building/CarCatalog.h"
 #include "car/building/CarParts.h"
@@ -202,6 +205,24 @@ TEST_F(CarBuildTest, ShowsAPaintThatIsFinishedInTheNextScene) {
     Frame::Run(0.1);
     hasNextScene.set_value();
     EXPECT_TRUE(Testing::RunUntil([&] { return paint->Width() == 512; }));
+}
+
+// Otherwise, the game would stand still where many players meet.
+TEST_F(CarBuildTest, ShowsManyPaintsInSeveralFrames) {
+    std::vector<Asset<Texture2D>> paints;
+    for (int i = 0; i < 60; ++i) {
+        paints.push_back(Make<Texture2D>(1, 1));
+        CarBuilder::ComposeLater("bus", paints.back(), [] { return Pixels(PaintAtlas::Size); });
+    }
+    const int workers = WorkerPool::Shared().ThreadCount();
+    std::latch areFinished(workers + 1);
+    for (int i = 0; i < workers; ++i) WorkerPool::Shared().Run([&] { areFinished.arrive_and_wait(); });
+    areFinished.arrive_and_wait();
+    const auto isShown = [](const auto& paint) { return paint->Width() == 512; };
+    Frame::Run(0.1);
+    EXPECT_TRUE(isShown(paints.front())) << "The player's own car, which is built first, has to wait.";
+    EXPECT_FALSE(isShown(paints.back()));
+    EXPECT_TRUE(Testing::RunUntil([&] { return std::ranges::all_of(paints, isShown); }));
 }
 
 TEST_F(CarBuildTest, TakesMissingMountsAndPartsFromTheFinestModels) {

@@ -1,8 +1,9 @@
-// Composes the paint atlases of new cars on worker threads, and shows each one in the frame after it is
-// finished.
+// Composes the paint atlases of new cars on worker threads, and shows the finished ones, a few in each frame.
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <stop_token>
+#include <utility>
 
 #include "base/Files.h"
 #include "base/Forever.h"
@@ -20,14 +21,29 @@ using namespace Platform;
 namespace {
 
 struct Job {
-    std::future<Pixels> Work;
-    Ref<Texture2D> Atlas;  // null after the car has been destroyed
+    std::function<Pixels()> Compose;  // null after a worker has started it
+    Ref<Texture2D> Atlas;             // null after the car has been destroyed
     std::string Car;
-    double Start;  // by Perf::T
+    std::future<Pixels> Work = {};
+    double Start = 0;  // by Perf::T
 };
+// The atlases that are not shown yet, the oldest first.
 std::vector<Job>& Jobs() {
     static auto& jobs = Forever<std::vector<Job>>();
     return jobs;
+}
+
+// Lets workers compose the oldest atlases of the cars that still exist. They are few at a time, because each
+// one needs 1 MB of main memory until it is shown.
+void StartJobs() {
+    std::erase_if(Jobs(), [](const Job& job) { return job.Compose && !job.Atlas; });
+    constexpr std::size_t most = 16;
+    for (std::size_t i = 0; i < std::min(most, Jobs().size()); ++i) {
+        Job& job = Jobs()[i];
+        if (!job.Compose) continue;
+        job.Start = Perf::T();
+        job.Work = WorkerPool::Shared().Run(std::exchange(job.Compose, nullptr));
+    }
 }
 
 class AtlasPump final : public Component {
@@ -89,16 +105,23 @@ void CarBuilder::ComposeLater(const std::string& car, const Ref<Texture2D>& atla
         const Files::Patience patience(GameData::Root(), stop);
         return work();
     };
-    Jobs().push_back({WorkerPool::Shared().Run(std::move(compose)), atlas, car, Perf::T()});
+    Jobs().push_back({std::move(compose), atlas, car});
+    StartJobs();
 }
 
 void CarBuilder::FinishAtlases() {
-    for (std::size_t i = Jobs().size(); i-- > 0;) {
-        if (!IsReady(Jobs()[i].Work)) continue;
+    constexpr double longest = 4;  // milliseconds
+    const double end = Perf::T() + longest;
+    for (std::size_t i = 0; i < Jobs().size() && Perf::T() < end;) {
+        if (!IsReady(Jobs()[i].Work)) {
+            ++i;
+            continue;
+        }
         Job job = std::move(Jobs()[i]);
         Jobs().erase(Jobs().begin() + static_cast<std::ptrdiff_t>(i));
         Finish(job);
     }
+    StartJobs();
 }
 
 void CarBuilder::ComposeNow(const TextureAsset& texture, const PaintFiles& paint) {

@@ -182,7 +182,7 @@ class CarBuilder {
     // finished, its pixels replace those of the texture `atlas`. The log names `car`.
     static void ComposeLater(const std::string& car, const Platform::Ref<Platform::Texture2D>& atlas,
                              std::function<Pixels()> work);
-    // Shows the atlases that are finished. This happens automatically in each frame.
+    // Shows finished atlases for about 4 ms, the oldest first. This happens automatically in each frame.
     static void FinishAtlases();
 
     // ---- Steps of Build (the first two in CarAssembly.cpp, the others in CarMounts.cpp)
