@@ -20,13 +20,15 @@ int main(int, char** words) {
     const std::string output = words[2];
     const std::string recorded = "images/" + output;
     Files::DeleteTree(output);
-    if (IsRecording()) Files::DeleteTree(RecordPath(recorded));
     if (std::system(fmt::format("'{}' '{}'", program, output).c_str()) != 0) return 1;
 
     std::set<std::string> images;
     if (output.ends_with(".png")) {
         images.insert("");
     } else {
+        if (IsRecording())  // delete the images that the program does not draw any more
+            for (const std::string& name : Files::NamesIn(RecordPath(recorded)))
+                if (!Files::Exists(output + "/" + name)) Files::Delete(RecordPath(recorded + "/" + name));
         for (const std::string& folder : {output, RecordPath(recorded)})
             for (const std::string& name : Files::NamesIn(folder)) images.insert("/" + name);
     }

@@ -79,17 +79,18 @@ testing::AssertionResult IsImageAsRecorded(const std::string& name, const std::s
     const Bitmap image = Platform::DecodePng(Files::ReadAll(drawn)).value();
     const int square = std::max(image.Width / recordedWidth, 1);
     const Bitmap now = Shrink(image, square);
-    if (IsRecording()) {
-        Files::CreateFolders(Files::Parent(path));
-        Files::Replace(path, EncodePng(now));
-        return testing::AssertionSuccess();
+    std::string difference = "There is no recorded image.";
+    if (Files::Exists(path)) {
+        const auto recorded = Platform::DecodePng(Files::ReadAll(path));
+        const bool hasSameSize = recorded && recorded->Width == now.Width && recorded->Height == now.Height;
+        difference = hasSameSize ? DescribeDifference(*recorded, now, square)
+                                 : "The recorded image is damaged or has another size.";
     }
-    if (!Files::Exists(path)) return fail("There is no recorded image.");
-    const Bitmap recorded = Platform::DecodePng(Files::ReadAll(path)).value();
-    if (recorded.Width != now.Width || recorded.Height != now.Height)
-        return fail("The recorded image has another size.");
-    const std::string difference = DescribeDifference(recorded, now, square);
-    return difference.empty() ? testing::AssertionSuccess() : fail(difference);
+    if (difference.empty()) return testing::AssertionSuccess();
+    if (!IsRecording()) return fail(difference);
+    Files::CreateFolders(Files::Parent(path));
+    Files::Replace(path, EncodePng(now));
+    return testing::AssertionSuccess();
 }
 
 }  // namespace Velmora::Testing

@@ -1,5 +1,6 @@
 // Compares images with recorded ones that a person has reviewed, as Recorded.h does with text. To record an
-// image anew after a deliberate change, run its test with RECORD=1.
+// image anew after a deliberate change, run its test with RECORD=1. Images that still look the same keep
+// their files.
 #pragma once
 
 #include <gtest/gtest.h>
