@@ -84,8 +84,16 @@ template <class F> void InPhoneWindow(F run, const std::vector<std::string>& exp
     });
 }
 
+// Returns an event of this type, whose other fields are zero.
+SDL_Event EventOf(Uint32 type) {
+    SDL_Event event;
+    SDL_zero(event);
+    event.type = type;
+    return event;
+}
+
 void Push(Uint32 type) {
-    SDL_Event event{.type = type};
+    SDL_Event event = EventOf(type);
     SDL_PushEvent(&event);
 }
 
@@ -133,14 +141,14 @@ TEST(PhoneWindowTest, NeedsNoMemoryForTheDepthOfTheWindow) {
 }
 
 void PushFinger(Uint32 type, SDL_FingerID id, float x) {
-    SDL_Event event{.type = type};
+    SDL_Event event = EventOf(type);
     event.tfinger.fingerId = id;
     event.tfinger.x = x;
     SDL_PushEvent(&event);
 }
 
 void PushMouse(Uint32 type, int x) {
-    SDL_Event event{.type = type};
+    SDL_Event event = EventOf(type);
     if (type == SDL_MOUSEMOTION) {
         event.motion.x = x;
     } else {
@@ -222,7 +230,7 @@ TEST(PhoneWindowTest, LeavesAndroidsBackButtonAndTheKeypadToTheGame) {
                 {{.scancode = SDL_SCANCODE_AC_BACK, .sym = SDLK_AC_BACK}, Key::Escape, ""},
                 {{.scancode = SDL_SCANCODE_KP_ENTER, .sym = SDLK_KP_ENTER}, Key::Return, "\n"}};
             for (const auto& [pressed, key, typed] : cases) {
-                SDL_Event button{.type = SDL_KEYDOWN};
+                SDL_Event button = EventOf(SDL_KEYDOWN);
                 button.key.keysym = pressed;
                 SDL_PushEvent(&button);
                 co_await NextFrame{};
@@ -343,7 +351,7 @@ class Ear : public Component {
             // The phone takes this loudspeaker away, the first one for a call.
             wasRefused = false;
             isInCall = device == 0;
-            SDL_Event event{.type = SDL_AUDIODEVICEREMOVED};
+            SDL_Event event = EventOf(SDL_AUDIODEVICEREMOVED);
             event.adevice.which = loudspeaker;
             SDL_PushEvent(&event);
             while (loudspeaker == event.adevice.which) co_await NextFrame();

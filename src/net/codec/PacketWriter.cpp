@@ -1,5 +1,7 @@
 #include "net/codec/PacketWriter.h"
 
+#include <string>
+
 #include "net/codec/Utf16.h"
 
 namespace Velmora::Core::Serialization {

@@ -2,6 +2,8 @@
 
 #include <opus/opus.h>
 
+#include <algorithm>
+
 #include "base/Errors.h"
 
 namespace Velmora::Platform {
