@@ -209,8 +209,9 @@ TEST_F(CarBuildTest, ShowsAPaintThatIsFinishedInTheNextScene) {
 
 // Otherwise, the game would stand still where many players meet.
 TEST_F(CarBuildTest, ShowsManyPaintsInSeveralFrames) {
+    constexpr int count = 20;
     std::vector<Asset<Texture2D>> paints;
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < count; ++i) {
         paints.push_back(Make<Texture2D>(1, 1));
         CarBuilder::ComposeLater("bus", paints.back(), [] { return Pixels(PaintAtlas::Size); });
     }
@@ -218,11 +219,20 @@ TEST_F(CarBuildTest, ShowsManyPaintsInSeveralFrames) {
     std::latch areFinished(workers + 1);
     for (int i = 0; i < workers; ++i) WorkerPool::Shared().Run([&] { areFinished.arrive_and_wait(); });
     areFinished.arrive_and_wait();
+    // After this time, a line is logged for each paint. That takes as long as a slow phone needs to show it.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    int lines = 0;
+    Log::SetSink([&lines](Log::Level, std::string_view) {
+        ++lines;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    });
     const auto isShown = [](const auto& paint) { return paint->Width() == 512; };
     Frame::Run(0.1);
-    EXPECT_TRUE(isShown(paints.front())) << "The player's own car, which is built first, has to wait.";
-    EXPECT_FALSE(isShown(paints.back()));
+    EXPECT_TRUE(isShown(paints[0])) << "The player's own car, which is built first, has to wait.";
+    EXPECT_FALSE(isShown(paints[1]));
     EXPECT_TRUE(Testing::RunUntil([&] { return std::ranges::all_of(paints, isShown); }));
+    Log::SetSink({});
+    EXPECT_EQ(lines, count) << "The log leaves out how long some paints had to wait for a worker.";
 }
 
 TEST_F(CarBuildTest, TakesMissingMountsAndPartsFromTheFinestModels) {

@@ -21,11 +21,11 @@ using namespace Platform;
 namespace {
 
 struct Job {
-    std::function<Pixels()> Compose;  // null after a worker has started it
+    std::function<Pixels()> Compose;  // null after StartJobs has passed it to the workers
     Ref<Texture2D> Atlas;             // null after the car has been destroyed
     std::string Car;
-    std::future<Pixels> Work = {};
-    double Start = 0;  // by Perf::T
+    double Start;                   // by Perf::T
+    std::future<Pixels> Work = {};  // the result of Compose
 };
 // The atlases that are not shown yet, the oldest first.
 std::vector<Job>& Jobs() {
@@ -40,9 +40,7 @@ void StartJobs() {
     constexpr std::size_t most = 16;
     for (std::size_t i = 0; i < std::min(most, Jobs().size()); ++i) {
         Job& job = Jobs()[i];
-        if (!job.Compose) continue;
-        job.Start = Perf::T();
-        job.Work = WorkerPool::Shared().Run(std::exchange(job.Compose, nullptr));
+        if (job.Compose) job.Work = WorkerPool::Shared().Run(std::exchange(job.Compose, nullptr));
     }
 }
 
@@ -105,7 +103,7 @@ void CarBuilder::ComposeLater(const std::string& car, const Ref<Texture2D>& atla
         const Files::Patience patience(GameData::Root(), stop);
         return work();
     };
-    Jobs().push_back({std::move(compose), atlas, car});
+    Jobs().push_back({std::move(compose), atlas, car, Perf::T()});
     StartJobs();
 }
 
