@@ -110,7 +110,7 @@ void Texture::Reshape(const Shape& shape, bool hasPixels) {
 
 std::span<std::uint8_t> Texture::LevelBytes(int layer, int level) {
     const auto bytes = Level(layer, level);
-    if (_bytes.empty()) throw InvalidOperationException("the pixels of " + Name + " are gone");
+    if (_bytes.empty()) throw InvalidOperationException("the pixels of " + Name + " cannot be changed");
     return {_bytes.data() + (bytes.data() - _bytes.data()), bytes.size()};
 }
 

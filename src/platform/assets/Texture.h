@@ -145,7 +145,7 @@ class TextureArray : public Texture {
     explicit TextureArray(const Shape& shape) : Texture(shape) {}
     using Texture::Layers;
     // Does not copy the pixels, but shares the buffers until the renderer has copied them. The pixels cannot
-    // be changed. Throws if a buffer is missing or too short.
+    // be changed. Throws if there are too few or too many buffers, or if one is too short.
     TextureArray(const Shape& shape, Layers layers) : Texture(shape, std::move(layers)) {}
     // Copies the bytes of one mip level. `bytes` may be longer than necessary, but not shorter.
     void SetLevel(int layer, int level, std::span<const std::uint8_t> bytes);
