@@ -45,7 +45,7 @@ class TcpConnector : public std::enable_shared_from_this<TcpConnector> {
     void Try(const asio::ip::tcp::endpoint& address);
 
     const asio::strand<asio::io_context::executor_type> _strand;
-    // Only handlers on the strand use the fields below.
+    // Until Connect has returned, only handlers on the strand use the fields below.
     asio::steady_timer _wakeUp;  // cancelled to wake Run or Race after a look-up, an attempt or Abort
     int _runningLookUps = 0;
     Endpoints _addresses;           // those that the look-ups have found so far

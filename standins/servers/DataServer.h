@@ -42,8 +42,8 @@ class DataServer {
     // Returns the name of the pack that contains a file, or nothing if it is in no pack. Set it before
     // Publish, for packs that only newer versions of the app know.
     std::function<std::optional<std::string>(std::string_view path)> PackOf = World::PackGroup;
-    // Whether the packs have their files in reverse order, with unused bytes after each file. Set it before
-    // Publish. Devices accept the indices of such packs only from the data server itself.
+    // Whether the packs have their files in reverse order, with unused bytes after each, and a line "#hash"
+    // in their lists. Set it before Publish. Devices accept their indices only from the data server itself.
     bool HasUnsortedPacks = false;
     // Whether the server also acts as a content delivery network with all files. Devices use it only if they
     // trust the Certificate.

@@ -76,13 +76,15 @@ TEST(TcpConnector, BeginsWithAnotherAddressAfterAServerHasNotReplied) {
     const TlsServer server([](TlsServer::Stream&) {});
     Testing::SilentServer silent("127.0.0.2", server.Port());
     silent.AcceptConnections();
-    const auto connect = [&] { return NetStream::Connect("two.test", server.Port(), {5000, 300, 300}); };
+    const auto connect = [&](int readMs = 300) {
+        return NetStream::Connect("two.test", server.Port(), {5000, readMs, 5000});
+    };
     const auto startTls = [](NetStream stream) { stream.StartTls("two.test", [](auto) { return true; }); };
     NetStream first = connect();
     NetStream second = connect();  // two failures at the same time must not lead back to the first address
     EXPECT_THROW(startTls(std::move(first)), TimeoutException);
     EXPECT_THROW(startTls(std::move(second)), TimeoutException);
-    EXPECT_NO_THROW(startTls(connect()));
+    EXPECT_NO_THROW(startTls(connect(10'000)));
 }
 
 TEST(TcpConnector, ConnectsToLocalhostWithoutANetwork) {

@@ -521,10 +521,12 @@ TEST_F(StartTest, RunsTheAppsOwnCodeIfTheDownloadFails) {
     });
 }
 
+// Otherwise, neither the new code nor the game data would fit on the disk.
 TEST_F(StartTest, DeletesOldCodeIfTheDiskIsFull) {
     for (const bool hasNewCode : {true, false})
         InFreshProcess([this, hasNewCode] {
-            const std::string id = hasNewCode ? Server.Updates.PublishCode(Game, 42) : "", old(16, 'a');
+            const std::string id = hasNewCode ? Server.Updates.PublishCode(Game, 42) : "";
+            const std::string old(16, 'a');
             V2Core::DeviceState{.DeviceId = std::string(32, 'a'), .CurrentCode = old}.Save(Phone /
                                                                                            "v2/state.json");
             const std::string oldFile = V2Core::CodeFile(Phone / "v2/code", old);

@@ -179,8 +179,8 @@ class CarBuilder {
     // This is so unless there is the start word "-synccar".
     static bool AsyncAtlas();
     // Calls work() on a worker thread, where it waits for files that a silent disk cannot read. When it has
-    // finished, its pixels replace those of the texture `atlas`. The log names `car`. Does not call work() if
-    // the texture is destroyed while many older atlases are not shown yet.
+    // finished, its pixels replace those of the texture `atlas`. The log names `car`. If many older atlases
+    // are not shown yet, work() is called later, or never if the texture is destroyed before that.
     static void ComposeLater(const std::string& car, const Platform::Ref<Platform::Texture2D>& atlas,
                              std::function<Pixels()> work);
     // Shows finished atlases for about 4 ms, the oldest first. This happens automatically in each frame.

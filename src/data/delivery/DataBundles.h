@@ -30,9 +30,9 @@ using DataList = std::map<std::string, DataFile, std::less<>>;
 using DataPaths = std::vector<std::string>;
 using DataPathSet = std::set<std::string, std::less<>>;
 
-// Thrown by a download that was in vain: the server lacks something that it has listed, or has sent something
-// else, or the disk could not store it. The next try would probably end in the same way, and cost the player
-// as much data again.
+// Thrown by a download that was in vain, for example because the server lacks something that it has listed,
+// or has sent something else. The next try would probably end in the same way, and cost the player as much
+// data again.
 class WastedDownloadException : public IoException {
     using IoException::IoException;
 };

@@ -3,8 +3,8 @@
 // The folder has two files for a group G: "G.pak" contains the files of the group one after the other, and
 // "G.idx", the index, lists their paths, offsets and sizes. New files are appended to the pack. If a file is
 // replaced or deleted, its old bytes stay in the pack as *dead bytes* until Compact removes them. If the disk
-// has no space for that, the next start of the app turns them into holes: the pack keeps its length, but its
-// dead bytes no longer take disk space.
+// has no space for that, or if the app is closed too early, the next start turns them into holes: the pack
+// keeps its length, but its dead bytes no longer take disk space.
 //
 // Flush saves the indexes, and only after the bytes that they refer to are safe on the disk. So the index
 // always matches its pack, even if the app is killed or the phone loses power.

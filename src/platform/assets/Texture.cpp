@@ -88,7 +88,7 @@ std::size_t Texture::Shape::BytesPerLayer() const {
 Texture::Texture(const Shape& shape, Layers layers) : Texture(shape, false) {
     const auto isWhole = [this](const auto& layer) { return layer->size() >= _shape.BytesPerLayer(); };
     if (std::ssize(layers) != _shape.Layers || !std::ranges::all_of(layers, isWhole))
-        throw ArgumentException("too few bytes for the layers of a texture");
+        throw ArgumentException("the layers do not match the shape of the texture");
     _layers = std::move(layers);
 }
 

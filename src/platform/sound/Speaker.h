@@ -58,7 +58,7 @@ class Speaker {
 
     int _returnHandler = 0;
     std::jthread _unheard;    // mixes the sounds while no loudspeaker plays them
-    std::jthread _replacing;  // must be the last field, because the thread uses all others
+    std::jthread _replacing;  // both threads must be the last fields, because they use the others
 };
 
 }  // namespace Velmora::Platform
