@@ -1,5 +1,6 @@
 // Functions that need the operating system. This class implements them for a computer; the native app of a
-// phone derives its own class from it, and installs it with Host::Set at the start. Main thread only.
+// phone derives its own class from it, and installs it with Host::Set before the start. The functions are
+// only called on the main thread.
 #pragma once
 
 #include <functional>
