@@ -224,7 +224,8 @@ TEST_F(StartTest, RunsCodeThatIsReleasedOrPackagedAsTheReadmeSays) {
             Server.ChangeResponses([&](const std::string& path, Demo::DataServer::Response& response) {
                 if (path == "/v2/code?p=Android&id=" + id) response = {200, file};
                 if (path != "/v2/hello") return;
-                answer["n"] = json::parse(response.Body)["n"];
+                const std::string question(response.Body.begin(), response.Body.end());
+                answer["n"] = json::parse(question)["n"];
                 const std::string text = answer.dump();
                 response.Body.assign(text.begin(), text.end());
                 response.Headers =
