@@ -201,8 +201,10 @@ TEST_F(DeviceLife, DownloadsALargeListAfterItsPack) {
 TEST_F(DeviceLife, AcceptsPacksWhoseFilesAreInAnotherOrder) {
     Server.HasUnsortedPacks = true;
     Publish("one");
-    std::atomic<int> carLists = 0, cityPacks = 0;
+    std::atomic<int> packLists = 0, carLists = 0, cityPacks = 0;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        // The server is too busy to say whether a pack has changed since its download began.
+        if (path == "/paks/index.txt" && ++packLists == 2) response.Status = 503;
         if (path == "/paks/field_kr.pak") ++cityPacks;
         if (path != "/paks/cars.list") return;
         if (++carLists == 1) response.Status = 503;
@@ -214,6 +216,7 @@ TEST_F(DeviceLife, AcceptsPacksWhoseFilesAreInAnotherOrder) {
     });
     Start();
     ExpectAll("after the first run");
+    EXPECT_FALSE(Logged("data packs: 2 of 4")) << "a good pack has failed\n" << End.Log;
     EXPECT_EQ(cityPacks, 2) << "a complete pack was downloaded again\n" << End.Log;  // once for each order
     EXPECT_TRUE(Logged("game data: 6 files came in the packs")) << End.Log;
 }

@@ -17,6 +17,7 @@ TEST(Speed, ShowsSpeedRemainingTimeAndStalledDownloads) {
     // Checking a large download takes a long time. The network is not to blame.
     for (int i = 27; i < 40; ++i) speed.Line(1000 * mega, 1000 * mega, i);
     EXPECT_EQ(speed.Line(1000 * mega, 1000 * mega, 40), "0.0 MB/วิ");
+    EXPECT_EQ(speed.Line(1000 * mega, 2000 * mega, 41), "0.0 MB/วิ");  // the next files have not arrived yet
 
     struct Case {
         std::int64_t Got, Total;

@@ -267,14 +267,22 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
         indexName, DataCdn::Key(pack.Hash, pack.Size, indexName), pack.IdxSize,
         [&](const ByteBuffer& bytes) { return DataCdn::IdxMatches(bytes, contents.List, pack.Size); },
         [&](const ByteBuffer& bytes) {
-            return HasListedFiles(bytes, contents.List, pack.Size) && IsOnServer(pack);
+            return HasListedFiles(bytes, contents.List, pack.Size) && !IsReplaced(pack);
         },
         "does not match its list");
     return contents;
 }
 
-bool PackDownload::IsOnServer(const Pack& pack) {
-    return std::ranges::any_of(ParseIndex(GetText("/paks/index.txt")), [&pack](const Pack& current) {
+bool PackDownload::IsReplaced(const Pack& pack) {
+    std::vector<Pack> packs;
+    try {
+        packs = ParseIndex(GetText("/paks/index.txt"));
+    } catch (const IoException& error) {
+        // Otherwise, good packs would fail if the server is busy.
+        Log::Warning(fmt::format("data packs: {}", error.what()));
+        return false;
+    }
+    return std::ranges::none_of(packs, [&pack](const Pack& current) {
         return current.Group == pack.Group && current.Hash == pack.Hash;
     });
 }

@@ -62,10 +62,10 @@ class PackDownload {
     // one of them, or if they do not match the pack, for example because the server has published a new
     // version in the meantime.
     Contents FetchContents(const Pack& pack);
-    // Whether the server still has this version of the pack. If so, an index that it has just sent belongs to
-    // this version. The index alone cannot tell: a newer version may have files of the same sizes in other
-    // places.
-    bool IsOnServer(const Pack& pack);
+    // Whether the server has published another version of the pack since this download began. An index that
+    // it has just sent then belongs to that version. The index alone cannot tell: its files may have the same
+    // sizes, but other places. Returns false if the server cannot say it right now.
+    bool IsReplaced(const Pack& pack);
 
     // Throws a WastedDownloadException, and makes FetchPacks throw one, even if it gets the error of another
     // thread instead.

@@ -19,7 +19,7 @@ std::string TimeLeft(double seconds) {
 }  // namespace
 
 std::string Speed::Line(std::int64_t got, std::int64_t total, double now) {
-    if (got != _lastBytes) {
+    if (got != _lastBytes || got >= total) {
         _lastBytes = got;
         _lastProgressTime = now;
     }
@@ -36,7 +36,7 @@ std::string Speed::Line(std::int64_t got, std::int64_t total, double now) {
                                 isMoving ? TimeLeft(static_cast<double>(total - got) / rate) : "");
         }
     }
-    if (got < total && _lastProgressTime > 0 && now - _lastProgressTime > 5)
+    if (_lastProgressTime > 0 && now - _lastProgressTime > 5)
         return fmt::format("หยุดนิ่ง {} วิ (เช็กเน็ต) · จะต่อเองอัตโนมัติ", Fixed(now - _lastProgressTime, 0));
     return _text;
 }

@@ -21,7 +21,7 @@ class Speed {
     std::array<Sample, 5> _samples{};  // the latest samples, one for each second
     std::size_t _count = 0;            // the number of samples taken so far
     double _lastSampleTime = -1;
-    double _lastProgressTime = 0;  // when the number of received bytes changed last
+    double _lastProgressTime = 0;  // when the number of received bytes changed last, or no bytes were missing
     std::int64_t _lastBytes = -1;
     std::string _text;
 };
