@@ -164,11 +164,12 @@ class PackStore {
         std::uint64_t SavedChanges = 0;  // the value of Changes when the index was saved last
         bool SyncFailed = false;  // the disk may have lost some bytes of the pack, so no index is saved
 
-        // Whether this many dead bytes should be removed from a pack of this size.
+        // Whether a pack of this size has so many dead bytes that it is worth removing them.
         static bool IsTooMuch(std::int64_t dead, std::int64_t size) {
             return dead >= 32 << 20 && dead * 4 >= size;
         }
-        // Also counts the dead bytes that are holes already.
+        // Whether it may be worth removing the dead bytes of this pack. Some of them may be holes already,
+        // which take no disk space.
         bool HasManyDeadBytes() const { return IsTooMuch(Dead, Length); }
     };
     struct Location {

@@ -188,7 +188,7 @@ void ClientCore::StartRelay(const MobileUdp& slot, const Connection& from) {
     try {
         const auto self = Hold();
         std::scoped_lock lock(Mutex);
-        // A connection from before the login may still deliver a late reply.
+        // The connection of an earlier login may still deliver a message.
         if (Game && from.Id() < Game->Id()) return;
         StopRelay();
         if (!Life || !Game || !Game->Remote()) return;

@@ -100,7 +100,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
 
     // ---- Requests of the client itself. AwaitReply and Request run on the strand.
 
-    // Starts to wait for a message of class T; see Waits::Begin.
+    // Starts to wait for a message of class T. Call this before you send the request, so that the reply
+    // cannot be missed. The wait ends early if the connection closes.
     template <class T>
     Waits::Pending BeginWait(std::int32_t timeoutMs, const std::shared_ptr<Connection>& connection,
                              std::function<bool(const T&)> match = nullptr,
