@@ -15,6 +15,7 @@
 #include <climits>
 #include <cstdarg>
 #include <cstdio>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <string>
@@ -229,6 +230,14 @@ bool IsDamaged(const char* path, int folder = AT_FDCWD, mode_t permissions = ALL
     return true;
 }
 
+// Whether the path leads to a file in memory. Sets errno then.
+bool IsFileInMemory(const char* path) {
+    std::error_code error;
+    if (!std::filesystem::read_symlink(path, error).native().starts_with("/memfd:")) return false;
+    errno = EACCES;
+    return true;
+}
+
 // Writes as many of the bytes as there is free space for. `position` is the last argument of pwrite.
 template <class... A>
 ssize_t WriteBytes(long number, int descriptor, off_t start, const void* bytes, size_t size, A... position) {
@@ -300,7 +309,8 @@ int open(const char* path, int flags, ...) {
     va_start(more, flags);
     const int mode = flags & O_CREAT ? va_arg(more, int) : 0;
     va_end(more);
-    if (IsUnmounted(path) || ((flags & O_ACCMODE) != O_RDONLY && RefusesChanges())) return -1;
+    if (IsUnmounted(path) || IsFileInMemory(path)) return -1;
+    if ((flags & O_ACCMODE) != O_RDONLY && RefusesChanges()) return -1;
     if (flags & O_TRUNC) AddFreeSpace(SpaceOf(AT_FDCWD, path));
     const bool changes = (flags & O_TRUNC) || ((flags & O_CREAT) && access(path, F_OK) != 0);
     if (changes && IsDamaged(std::string(path, std::string_view(path).rfind('/') + 1).c_str())) return -1;

@@ -5,6 +5,8 @@
 // A file or folder without any permissions is damaged here: it cannot be looked up, listed or opened for
 // reading, and no file can be created in it, not even by the superuser. A folder whose owner may not read it
 // cannot be listed.
+//
+// As on Android, a file in memory (memfd_create) cannot be opened by its path.
 #pragma once
 
 #include <sys/wait.h>

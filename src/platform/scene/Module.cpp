@@ -6,12 +6,14 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 #endif
+#ifdef __ANDROID__
+#include <android/dlext.h>
+#endif
 
 #include <algorithm>
 #include <memory>
 
 #include "base/Errors.h"
-#include "base/Files.h"
 
 namespace Velmora::Platform {
 
@@ -64,6 +66,19 @@ static void CheckHeaders(std::span<const std::uint8_t> sharedObject) {
         throw InvalidDataException("the module was built for another version of the app; build it again");
 }
 
+// Loads a library from an open file. Returns nullptr if that fails; dlerror() then says why.
+static void* OpenLibrary(int file) {
+    // The path names this process by its number: a debugger would look for "self" in its own process.
+    const std::string path = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(file);
+#ifdef __ANDROID__
+    // Android lets no app open a file in memory by its path. There, the path is only the library's name.
+    const android_dlextinfo info{.flags = ANDROID_DLEXT_USE_LIBRARY_FD, .library_fd = file};
+    return android_dlopen_ext(path.c_str(), RTLD_NOW | RTLD_LOCAL, &info);
+#else
+    return dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+#endif
+}
+
 const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::string_view requiredType) {
     CheckHeaders(sharedObject);
     // Writes the bytes into a file in memory that has no name, so that no other program can replace it before
@@ -71,12 +86,13 @@ const Module& Module::Load(std::span<const std::uint8_t> sharedObject, std::stri
     // their path, and would take the next module for this one if it got the same path.
     // Calls the kernel directly, because Android's C library has no function memfd_create before version 11.
     const int file = static_cast<int>(syscall(SYS_memfd_create, "module", MFD_CLOEXEC));
-    if (file < 0) throw IoException("no memory for a module");
-    // The path names this process by its number: a debugger would look for "self" in its own process.
-    const std::string path = "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(file);
-    FileHandle(path, FileHandle::Mode::Write).Write(sharedObject);
+    // For a file in memory, a single call writes everything, unless there is no file or too little memory.
+    if (write(file, sharedObject.data(), sharedObject.size()) != std::ssize(sharedObject)) {
+        close(file);
+        throw IoException("no memory for a module");
+    }
     MakeOwnSymbolsVisible();
-    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    void* const library = OpenLibrary(file);
     if (!library) {
         close(file);
         throw InvalidDataException(std::string("cannot load the module: ") + dlerror());
