@@ -3,10 +3,10 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
-#include <memory>
 #include <mutex>
 #include <vector>
 
+#include "base/Forever.h"
 #include "platform/FrameTimes.h"
 #include "platform/canvas/TextInput.h"
 #include "platform/canvas/UiPainter.h"
@@ -56,7 +56,7 @@ struct PostedWork {
 // The work that was posted for the next frame. The list is never destroyed, because threads may still post
 // work when the process ends.
 PostedWork& Posted() {
-    static PostedWork& posted = *std::make_unique<PostedWork>().release();
+    static PostedWork& posted = Forever<PostedWork>();
     return posted;
 }
 

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "base/Forever.h"
+
 namespace Velmora::Platform {
 
 void MainThread::Fail() { throw WrongThreadException("only the main thread may do this"); }
@@ -24,7 +26,7 @@ struct Thing::Registry {
 
     // The registry is never destroyed, because static objects may still hold assets when the program ends.
     static Registry& Get() {
-        static Registry& registry = *std::make_unique<Registry>().release();
+        static Registry& registry = Forever<Registry>();
         return registry;
     }
 };
