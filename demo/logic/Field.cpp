@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "CarModel.h"
 #include "Crowd.h"
 #include "Hud.h"
 #include "PartyVoice.h"
@@ -77,10 +78,10 @@ Coroutine Field::Enter() {
     auto effectsAndPeople = Crowd::Prepare();
     effectsAndPeople.push_back(Drive::PortFire::Prepare(0));
     std::vector<std::unique_ptr<CarBuilder::Prep>> models;
-    models.push_back(World::CarLook().Prepare(PlayerCar::Model, 0, true));
+    models.push_back(World::CarLook().Prepare(CarModel::Folder, 0, true));
     // The traffic needs one model for each paint, and each of them has to be prepared.
     for (std::size_t i = 0; i < Traffic::Paints.size(); ++i)
-        models.push_back(CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0));
+        models.push_back(CarBuilder::Prepare(CarModel::Folder, 0, {}, 0));
     const auto areFilesReady = [&] {
         return IsReady(carFiles) && IsReady(roads) &&
                std::ranges::all_of(effectsAndPeople, IsReady<std::future<void>>) &&

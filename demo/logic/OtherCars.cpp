@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "CarModel.h"
 #include "Reporting.h"
 #include "base/Log.h"
 #include "base/Text.h"
@@ -19,7 +20,7 @@ using namespace Platform;
 using namespace Protocol::GameServer;
 
 OtherCars::OtherCars(std::uint64_t ownCarId)
-    : _ownCarId(ownCarId), _modelFiles(World::CarBuilder::Prepare(PlayerCar::Model, 0, {}, 0)) {}
+    : _ownCarId(ownCarId), _modelFiles(World::CarBuilder::Prepare(CarModel::Folder, 0, {}, 0)) {}
 
 // ---- Messages. Not all of their fields have names. V0 is the id of the object. In GopMovChat, F20 is the
 // name of the driver and V2 the text.
@@ -87,8 +88,8 @@ void OtherCars::Update() {
     for (auto& [id, car] : _cars) {
         car.Motion.Update();
         if (!_modelFiles && !car.Model && car.Motion.HasState())
-            car.Model = World::CarCatalog::Clone(PlayerCar::Model, paint, {});
-        if (car.Model) PlayerCar::MoveModel(car.Model, car.Motion.Position(), car.Motion.Direction());
+            car.Model = World::CarCatalog::Clone(CarModel::Folder, paint, {});
+        if (car.Model) CarModel::Move(car.Model, car.Motion.Position(), car.Motion.Direction());
     }
 }
 

@@ -6,7 +6,6 @@
 #include <string>
 
 #include "DeadReckoning.h"
-#include "PlayerCar.h"
 #include "car/building/CarBuilder.h"
 #include "net/codec/Packet.h"
 
@@ -25,10 +24,10 @@ class OtherCars final : public Platform::Component {
     void HandleMessage(const std::string& from, const Core::Packets::Packet& message);
 
     struct Car {
-        PlayerCar::Object Model;  // null until a state has arrived and the model is loaded
-        DeadReckoning Motion;     // where the model is
-        std::string DriverName;   // empty until the driver says something
-        double ChatReadAt = 0;    // Time::Unscaled() at which a reader has read all messages of the driver
+        Platform::Ref<Platform::SceneObject> Model;  // null until a state has arrived and the model is loaded
+        DeadReckoning Motion;                        // where the model is
+        std::string DriverName;                      // empty until the driver says something
+        double ChatReadAt = 0;  // Time::Unscaled() at which a reader has read all messages of the driver
     };
     const std::map<std::uint64_t, Car>& All() const { return _cars; }  // by object id
     // Returns the driver's name, the separator, and the distance of the car from a point in game space.

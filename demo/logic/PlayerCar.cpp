@@ -4,9 +4,9 @@
 #include <array>
 #include <chrono>
 #include <cmath>
-#include <numbers>
 #include <thread>
 
+#include "CarModel.h"
 #include "Unattended.h"
 #include "car/building/CarLook.h"
 #include "car/building/CarParts.h"
@@ -81,7 +81,7 @@ PlayerCar::PlayerCar(GameClient& client, std::shared_ptr<World::FieldTriangles> 
     // Let the car fall onto its wheels before the player sees it.
     for (int tick = 0; tick < 100; ++tick) _physics.Tick();
 
-    const auto built = World::CarLook().Build(Model, 0, true);
+    const auto built = World::CarLook().Build(CarModel::Folder, 0, true);
     _body = built.Root;
     _drivenCar.emplace(_physics, *_ground, _body, built.Wheels, World::DrivenCar::Nose::AtMinusZ);
     if (const auto parts = World::CarParts::Of(_body)) parts->Own = true;
@@ -140,21 +140,6 @@ Vec3 PlayerCar::Position() const { return GameData::ToGame(_body->Position()); }
 int PlayerCar::Gear() { return _physics.Machine().Get(Exact::X86::Ptr<SimCar>(_physics.Car)->*SimCar::Gear); }
 
 // ---- Each frame
-
-void PlayerCar::MoveModel(const Object& model, const Vec3& position, const Vec3& direction) {
-    constexpr float degreesPerRadian = 180 / std::numbers::pi_v<float>;
-    const Vec3 ahead = GameData::ToEngine(direction);
-    const Vec3 target = GameData::ToEngine(position);
-    const float distance = Dot(target - model->Position(), ahead);
-    model->SetPosition(target);
-    model->SetRotation(Quat::LookRotation(-ahead));
-    for (std::size_t i = 0; i < model->ChildCount(); ++i) {
-        const auto part = model->Child(i);
-        if (!part->Name.starts_with("wheel")) continue;
-        const float radius = part->LocalPosition().Y;  // the height of the axle above the ground
-        part->Rotate(Quat::AngleAxis(-distance / radius * degreesPerRadian, Vec3::Right()));
-    }
-}
 
 void PlayerCar::Update() {
     constexpr double tick = Exact::CarPhysics::TickSeconds;

@@ -25,13 +25,6 @@ class PlayerCar final : public Platform::Component {
   public:
     using Object = Platform::Ref<Platform::SceneObject>;
 
-    // The folder of the model below "cars/" in the game data. All cars of this game have the same model.
-    static constexpr const char* Model = "roadster";
-    // Moves the model of another car, and rolls its wheels. The position and the direction of its nose are in
-    // game space.
-    static void MoveModel(const Object& model, const Platform::Vec3& position,
-                          const Platform::Vec3& direction);
-
     // The memory images that the car physics need.
     struct Files {
         ByteBuffer World, Pages, AiBody;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "CarModel.h"
 #include "audio/GameSound.h"
 #include "car/building/CarCatalog.h"
 #include "platform/core/Time.h"
@@ -19,7 +20,7 @@ Traffic::Traffic(std::shared_ptr<const World::RoadNetwork> roads,
     constexpr std::size_t carCount = 10;
     const auto start = RoadPosition::Nearest(*_roads, _player->Position(), _player->Direction());
     for (std::size_t i = 0; i < carCount; ++i) {
-        const auto model = World::CarCatalog::Clone(PlayerCar::Model, Paints[i % Paints.size()], {});
+        const auto model = World::CarCatalog::Clone(CarModel::Folder, Paints[i % Paints.size()], {});
         if (!model) continue;  // the disk could not read the car
         const RoadPosition road = start.Ahead(50 + 20 * static_cast<float>(i));
         _cars.push_back({model, i % 2 == 0 ? road : road.OtherSide()});
@@ -79,7 +80,7 @@ void Traffic::Update() {
 
         car.Road = car.Road.Ahead(car.Speed * seconds);
         if (car.Road.Distance > car.Road.Way->Length) car.Speed = 0;  // The road ends here.
-        PlayerCar::MoveModel(car.Model, car.Road.Point(), car.Road.Direction());
+        CarModel::Move(car.Model, car.Road.Point(), car.Road.Direction());
     }
 }
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "data/StartWords.h"
+#include "demo/logic/CarModel.h"
 #include "demo/logic/GameMain.h"
 #include "demo/logic/Hud.h"
 #include "platform/assets/Resources.h"
@@ -37,7 +38,7 @@ class City {
         Car = Logic->Object()->Get<Main::PlayerCar>();
         View = Camera::Main();
         for (const auto& object : Thing::Existing<SceneObject>())
-            if (object->Name == Main::PlayerCar::Model && object->IsActiveInTree() && object != Car->Body())
+            if (object->Name == Main::CarModel::Folder && object->IsActiveInTree() && object != Car->Body())
                 Traffic.push_back(object);
         for (const auto& person : Thing::Existing<World::Person>()) {
             People.push_back(person->Object());
