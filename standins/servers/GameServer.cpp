@@ -18,14 +18,17 @@
 #include "base/Random.h"
 #include "base/Spawn.h"
 #include "base/Text.h"
+#include "net/catalogue/Catalogue.h"
 #include "net/catalogue/chat/chat.h"
 #include "net/catalogue/field/field.h"
+#include "net/codec/PacketRegistry.h"
 #include "net/messages/Agents.h"
 #include "net/messages/CarStates.h"
 #include "net/messages/Characters.h"
 #include "net/messages/FieldEntry.h"
 #include "net/messages/Handshake.h"
 #include "net/messages/LoginMessages.h"
+#include "net/messages/Messages.h"
 #include "net/messages/Relay.h"
 #include "net/transport/Connection.h"
 #include "net/transport/PacketCipher.h"
@@ -36,6 +39,7 @@ namespace Velmora::Demo {
 
 using Core::Net::Connection;
 using Core::Net::PacketCipher;
+using Core::Packets::PacketRegistry;
 using namespace Protocol::GameServer;
 
 namespace {
@@ -335,6 +339,9 @@ asio::awaitable<void> GameServer::State::SendOtherCar(std::shared_ptr<State>) {
 }
 
 GameServer::GameServer(Options options) : _state(std::make_shared<State>(std::move(options))) {
+    // A GameClient does the same, but it may run in another process.
+    PacketRegistry::RegisterAssembly(ConnectionMessages());
+    PacketRegistry::RegisterAssembly(CatalogueClasses());
     _state->Start();
 }
 

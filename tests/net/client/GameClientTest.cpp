@@ -34,6 +34,7 @@
 #include "net/messages/Npcs.h"
 #include "net/messages/Peers.h"
 #include "net/messages/Relay.h"
+#include "net/transport/Connection.h"
 #include "net/transport/Datagrams.h"
 #include "net/transport/Frames.h"
 #include "net/transport/PacketCipher.h"
@@ -803,6 +804,18 @@ TEST_F(GameClientTest, AsksTheRelayOnceASecondForASignOfLife) {
     ASSERT_TRUE(Client.EnterFieldAsync(0, 0, 0, 0).get());
     ASSERT_TRUE(Eventually([&] { return Server->Count<PqUdpEcho>("udp") >= 2; }));
     EXPECT_GE(Clock::Milliseconds() - start, 1000);
+}
+
+// The clients of the stand-in server may run in other processes.
+TEST(GameServerTest, ReadsMessagesWithoutAGameClientInItsProcess) {
+    // If the server does not send its first message, it does not encrypt.
+    const GameServer server({.KeepsMessages = true, .Unanswered = {PcFirstAccept::ClassId}});
+    const auto connection = Core::Net::Connection::ConnectAsync("127.0.0.1", server.Port()).get();
+    connection->Start();
+    // To send a PqKeepAlive would register its class in this process.
+    connection->Send(std::make_shared<RawPacket>(PqKeepAlive::ClassId));
+    EXPECT_TRUE(Eventually([&] { return server.Count<PqKeepAlive>("game") == 1; }));
+    connection->CloseAsync();
 }
 
 TEST(RateLimitedLogTest, SaysHowManyLinesItHasSkipped) {
