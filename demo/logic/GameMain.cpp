@@ -71,7 +71,7 @@ void GameMain::Update() {
 void GameMain::HandleMessage(const std::string& from, const GameClient::Message& message) {
     // During the login, replies arrive through futures, and the login screen notices a closed connection.
     if (!_field) return;
-    // Messages from "udp" were sent by other players, who may only tell us where their cars are.
+    // Nothing says which player has sent a message from "udp". So it may only move the car of another player.
     if (from == "udp" && message->Id() != Protocol::GameServer::GopCarStatus::ClassId) return;
     _field->HandleMessage(from, *message);
 }

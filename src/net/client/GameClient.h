@@ -147,7 +147,9 @@ class GameClient {
 
     // Calls the handler for each message that has arrived, on the calling thread. `from` is the name of its
     // connection: "game", the name of an agent server, or "udp" for the relay. Messages from "udp" were sent
-    // by other players, so only trust them about their own cars. Replies to requests are delivered here, too.
+    // by other players, and nothing says by which of them. So use these messages only to show cars. Replies
+    // to requests are delivered here, too.
+    //
     // Poll returns when there are no more messages, or after about 50 ms; the next call continues. Call it
     // regularly, even while you wait for a reply: if too many messages are waiting, the client stops reading
     // from the servers. The handler may destroy the client.
