@@ -65,8 +65,8 @@ struct ClientCore : std::enable_shared_from_this<ClientCore> {
 
     enum class ServerKind { Game, Agent };
 
-    // Connects to a server with a new connector. Throws an exception on failure, after `timeoutMs`, or if the
-    // client is disposed of.
+    // Connects to a server. `connector` must be new, because each one connects only once. Throws an exception
+    // on failure, after `timeoutMs`, or if the client is disposed of.
     asio::awaitable<std::shared_ptr<Connection>> Connect(std::shared_ptr<TcpConnector> connector,
                                                          std::string host, std::int32_t port,
                                                          std::int32_t timeoutMs);
