@@ -812,7 +812,7 @@ TEST(GameServerTest, ReadsMessagesWithoutAGameClientInItsProcess) {
     const GameServer server({.KeepsMessages = true, .Unanswered = {PcFirstAccept::ClassId}});
     const auto connection = Core::Net::Connection::ConnectAsync("127.0.0.1", server.Port()).get();
     connection->Start();
-    // To send a PqKeepAlive would register its class in this process.
+    // Sending a PqKeepAlive object would register its class in this process.
     connection->Send(std::make_shared<RawPacket>(PqKeepAlive::ClassId));
     EXPECT_TRUE(Eventually([&] { return server.Count<PqKeepAlive>("game") == 1; }));
     connection->CloseAsync();
