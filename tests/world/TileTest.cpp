@@ -412,5 +412,19 @@ TEST(ArrayBatch, DoesNotMergeADamagedSurfaceWithOthers) {
     }
 }
 
+TEST(ArrayBatch, StartsAnotherArrayAfter256Textures) {
+    constexpr int textures = 300, surfacesWithEach = 2;
+    ZvtTile tile;
+    for (int i = 0; i < textures * surfacesWithEach; ++i)
+        tile.Groups.push_back({.Texture = std::to_string(i % textures), .Vertices = 1});
+    tile.Data.resize(ZvtTile::VertexSize);
+    const auto plan = ArrayBatch::Make(tile, [](const auto&) { return std::optional(KqtTexture()); }, {});
+    ASSERT_EQ(plan.Groups.size(), 2u);
+    for (const auto& [merged, layers] : {std::pair(0, 256), {1, textures - 256}}) {
+        EXPECT_EQ(std::ssize(plan.Groups[merged].Names), layers);
+        EXPECT_EQ(plan.Groups[merged].VertexCount, layers * surfacesWithEach);
+    }
+}
+
 }  // namespace
 }  // namespace Velmora::World

@@ -22,6 +22,8 @@ namespace {
 constexpr VertexPart layout[] = {{VertexField::Position, 3}, {VertexField::Uv0, 3}, {VertexField::Uv1, 2}};
 constexpr std::size_t vertexSize = 32;
 constexpr std::size_t layerOffset = 20;  // the layer follows the position and the first texture coordinates
+// The number of layers that OpenGL ES guarantees for a texture array. Larger ones are black on some phones.
+constexpr std::size_t mostLayers = 256;
 
 struct KqtFile {
     std::shared_ptr<const ByteBuffer> Content;
@@ -121,7 +123,12 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textur
     // Surfaces are merged if these values are equal: the light map (ignored if they are cut out), whether
     // they are cut out, and the width, height, format and number of mip levels of the texture.
     using Key = std::tuple<std::string, bool, int, int, TextureFormat, int>;
-    std::vector<std::pair<Key, std::vector<std::size_t>>> buckets;
+    struct Bucket {
+        Key SharedValues;
+        std::vector<std::size_t> Members;     // indices of the surfaces
+        std::set<std::string_view> Textures;  // at most mostLayers; another bucket takes the rest
+    };
+    std::vector<Bucket> buckets;
     for (std::size_t i = 0; i < tile.Groups.size(); ++i) {
         const ZvtTile::Group& group = tile.Groups[i];
         if (group.Texture.empty() || (skip && skip(i))) continue;
@@ -130,13 +137,17 @@ ArrayBatch::Plan ArrayBatch::Make(const ZvtTile& tile, const TextureFile& textur
         const bool isCutOut = group.Alpha || group.Texture.ends_with('@');
         const Key key(isCutOut ? "" : group.Light, isCutOut, shape->Width, shape->Height, shape->Format,
                       shape->Levels);
-        auto bucket = std::ranges::find(buckets, key, [](const auto& entry) { return entry.first; });
-        if (bucket == buckets.end()) bucket = buckets.insert(bucket, {key, {}});
-        bucket->second.push_back(i);
+        auto bucket = std::ranges::find_if(buckets, [&](const Bucket& entry) {
+            return entry.SharedValues == key &&
+                   (entry.Textures.size() < mostLayers || entry.Textures.contains(group.Texture));
+        });
+        if (bucket == buckets.end()) bucket = buckets.insert(bucket, {key, {}, {}});
+        bucket->Members.push_back(i);
+        bucket->Textures.insert(group.Texture);
     }
 
     Plan plan;
-    for (const auto& [key, members] : buckets) {
+    for (const auto& [key, members, textures] : buckets) {
         if (members.size() < 2) continue;
         Merged& merged = plan.Groups.emplace_back();
         merged.Light = std::get<0>(key);
