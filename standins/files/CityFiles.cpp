@@ -29,14 +29,14 @@ constexpr float size = CityPlan::Size, middle = CityPlan::Middle, row = CityPlan
 // A mesh that is made of rectangles.
 struct Shape {
     std::vector<Vec3> Corners;
-    std::vector<Vec2> Uv, LightUv;  // positions in the texture and in the light map
+    std::vector<Vec2> Uv, LightUv;  // in the texture and in the light map; (0, 0) is the upper left
     std::vector<int> Indices;
 
     // Adds a rectangle. It is visible from the side on which its corners are in counter-clockwise order. The
     // texture is repeated `across` x `up` times, and starts at the texture coordinates `origin`.
     void AddRectangle(const std::array<Vec3, 4>& corners, float across, float up, Vec2 origin = {}) {
         const int first = static_cast<int>(Corners.size());
-        for (const Vec3& corner : corners) LightUv.push_back({corner.X / size, corner.Y / size});
+        for (const Vec3& corner : corners) LightUv.push_back({corner.X / size, 1 - corner.Y / size});
         Corners.insert(Corners.end(), corners.begin(), corners.end());
         for (const Vec2 uv : {Vec2{0, up}, Vec2{across, up}, Vec2{across, 0}, Vec2{0, 0}})
             Uv.push_back(uv + origin);
