@@ -1,4 +1,10 @@
-// Reads the sound tables of the game data, which list all effects, songs and ambience groups.
+// Reads the sound tables of the game data, which list all effects, songs and ambience groups:
+//
+//     sound/fx.json     effects; their names must be in lower case, and their files are in sound/fx/GROUP/
+//     sound/bgm.json    groups of songs, whose files are in sound/bgm/NAME_OF_THE_GROUP/
+//     sound/bgn.json    groups of ambience files, which are all in sound/bgn/
+//
+// The names of the files include their ending: ".mp3" for MP3 files, and any other for Ogg Vorbis files.
 #pragma once
 
 #include <functional>

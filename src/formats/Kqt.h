@@ -1,5 +1,6 @@
 // Compressed textures (".kqt"), which the graphics chip can use without decoding. The game data has them next
-// to the PNG files with the same content. Kqt uses them if the device supports them.
+// to the PNG files with the same content. The app uses them if the device supports them, and only for the
+// surfaces, trees and props of the city. Unlike in PNG files, the pixels begin with the bottom row.
 #pragma once
 
 #include <memory>

@@ -23,7 +23,9 @@ class ZvtTile {
         int IndexSize = 4;                      // the size of an index in bytes: 2 or 4
         Platform::Bounds Bounds;
     };
-    static constexpr std::size_t VertexSize = 28;  // bytes of a position and two pairs of texture coordinates
+    // The bytes of a vertex: its position in space, in the texture and in the light map. Unlike in a KqfTile,
+    // (0, 0) is the lower left corner of a texture.
+    static constexpr std::size_t VertexSize = 28;
 
     // Reads a whole file. Returns no value if it is not a ".zvt" file. Throws an InvalidDataException, which
     // contains `path`, if the file is damaged. Any thread may call this.

@@ -1,5 +1,5 @@
 // The textures of particles and of the newer effects. Some consist of several slices side by side, which are
-// the images of an animation.
+// the images of an animation. Their number is in a text file next to the PNG file, with the ending ".vol".
 #pragma once
 
 #include <string_view>
