@@ -201,24 +201,30 @@ TEST_F(DeviceLife, DownloadsALargeListAfterItsPack) {
 TEST_F(DeviceLife, AcceptsPacksWhoseFilesAreInAnotherOrder) {
     Server.HasUnsortedPacks = true;
     Publish("one");
-    std::atomic<int> packLists = 0, carLists = 0, cityPacks = 0;
+    // Somebody copies a new version to the server, and only this index has arrived yet. Its files have the
+    // same sizes as before, but other places.
+    PackIndexWriter newIndex(2, 0);
+    newIndex.Add({"cars/a.kqm", 0, 20'000});
+    newIndex.Add({"cars/b.kqm", 20'000, 0});
+    std::atomic<int> listsToRefuse = 0, cityPacks = 0;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        // The server is too busy to say whether a pack has changed since its download began.
-        if (path == "/paks/index.txt" && ++packLists == 2) response.Status = 503;
+        if (path == "/paks/cars.idx") response.Body = newIndex.Bytes();
+        if (path == "/paks/tree.list" && listsToRefuse-- > 0) response.Status = 503;
         if (path == "/paks/field_kr.pak") ++cityPacks;
-        if (path != "/paks/cars.list") return;
-        if (++carLists == 1) response.Status = 503;
-        if (carLists != 2) return;
-        // The server publishes the same files in another order. The phone has the old pack and gets the new
-        // index, in which all files have the same sizes.
-        Server.HasUnsortedPacks = false;
-        Publish("one");
     });
-    Start();
-    ExpectAll("after the first run");
-    EXPECT_FALSE(Logged("data packs: 2 of 4")) << "a good pack has failed\n" << End.Log;
-    EXPECT_EQ(cityPacks, 2) << "a complete pack was downloaded again\n" << End.Log;  // once for each order
-    EXPECT_TRUE(Logged("game data: 6 files came in the packs")) << End.Log;
+    // A second try must also check the packs of the first one.
+    for (const int failedTries : {0, 1}) {
+        listsToRefuse = failedTries;
+        cityPacks = 0;
+        const TempFolder folder;
+        const Phone phone(folder.Path);
+        End = Run(phone, Server);
+        ExpectAll(phone, City, End.Log);
+        EXPECT_EQ(listsToRefuse, -1) << "there were more or fewer tries than expected\n" << End.Log;
+        EXPECT_EQ(cityPacks, 1) << "a complete pack was downloaded again\n" << End.Log;
+        // Three loose files, and the one that is wrong in its pack.
+        EXPECT_TRUE(Logged("9 files (kqt,zvt), 4 to download")) << End.Log;
+    }
 }
 
 TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
@@ -249,14 +255,12 @@ TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
-    std::atomic<int> checks = 0;
-    std::promise<void> allChecked;
+    std::promise<void> indexRequested;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        // The device requests this list first, and again after the index of each of the four packs.
-        if (path == "/paks/index.txt" && ++checks == 5) allChecked.set_value();
+        if (path == "/paks/field_kr.idx" && !hasPublished) indexRequested.set_value();
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
         // Otherwise the index of the next version could be the first fault that the device notices.
-        allChecked.get_future().wait_for(std::chrono::seconds(30));
+        indexRequested.get_future().wait_for(std::chrono::seconds(30));
         response.CutAt = 50'000;  // the next version of the pack is shorter than this
         Publish("two");
         hasPublished = true;

@@ -301,6 +301,7 @@ DataPaths DataBundles::Verify(const DataList& list, const std::string& root,
                    }}});
     ThrowIfStopped(stop);
     progress(done);
+    std::ranges::sort(need);
     return need;
 }
 

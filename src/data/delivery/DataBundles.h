@@ -129,8 +129,8 @@ class DataBundles {
     // requested.
     static std::string HashOf(const std::string& file, const std::stop_token& stop = {});
     // Reads the listed files on the device, and returns those that are missing or damaged, or that have
-    // another content. Waits as long as the disk does not answer. Calls `progress` with the number of files
-    // checked so far, also from several threads at the same time.
+    // another content, in the order of their paths. Waits as long as the disk does not answer. Calls
+    // `progress` with the number of files checked so far, also from several threads at the same time.
     static DataPaths Verify(const DataList& list, const std::string& root,
                             const std::function<void(int done)>& progress, const std::stop_token& stop = {});
     // The position of a file in the order of downloads. Files with lower numbers come first.

@@ -159,15 +159,10 @@ void DataUnpack::FetchAll(const std::string& host, const std::stop_token& stop) 
                               list.size() - rest.size(), rest.size()));
     }
 
-    DataPaths need;
-    if (isResumed) {
-        _checkTotal = static_cast<int>(rest.size());
-        need = DataBundles::Verify(
-            rest, part, [this](int done) { _checkDone = done; }, stop);
-        _checkTotal = 0;
-    } else {
-        for (const auto& [path, file] : rest) need.push_back(path);
-    }
+    _checkTotal = static_cast<int>(rest.size());
+    DataPaths need = DataBundles::Verify(
+        rest, part, [this](int done) { _checkDone = done; }, stop);
+    _checkTotal = 0;
     DataBundles::SortByOrder(need);
     const std::int64_t needBytes = SumOfSizes(need, list);
     std::int64_t total = 0;

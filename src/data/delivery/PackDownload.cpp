@@ -90,19 +90,17 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     MakeSpace(packs, space);
 
     std::mutex resultMutex;  // guards the next two variables
-    DataList unchangedFiles;
+    DataList rightFiles;
     std::vector<std::string> errors;
     std::atomic<std::size_t> next = 0;
     const auto work = [&] {
         for (std::size_t i; !_stop.stop_requested() && (i = next++) < packs.size();) {
             try {
-                const bool isOld = IsInPlace(packs[i]);
-                DataList files = DataBundles::Parse(FetchPack(packs[i]));
-                // If a pack of an earlier try has another size now, patches have appended newer versions of
-                // some files, or the store has cut off unused bytes at its end. Its list may be outdated.
-                if (isOld && Files::Size(DataPak::Store().PakPath(packs[i].Group)) != packs[i].Size) continue;
+                const std::string list = FetchPack(packs[i]);
+                if (!HasListedContent(packs[i], list)) continue;
+                DataList files = DataBundles::Parse(list);
                 std::scoped_lock lock(resultMutex);
-                for (auto& [path, file] : files) unchangedFiles[path] = std::move(file);
+                for (auto& [path, file] : files) rightFiles[path] = std::move(file);
             } catch (const std::exception& error) {
                 Log::Warning(fmt::format("data packs: {}: {}", packs[i].Group, error.what()));
                 std::scoped_lock lock(resultMutex);
@@ -113,8 +111,8 @@ std::optional<DataList> PackDownload::FetchPacks(std::atomic<std::int64_t>& size
     RunOnThreads({{"DataPack", std::min(DataUnpack::PackStreams, static_cast<int>(packs.size())), work}});
     ThrowIfStopped(_stop);
     Log::Info(fmt::format("data packs: {} of {} packs in place, {} files; {}", packs.size() - errors.size(),
-                          packs.size(), unchangedFiles.size(), DataPak::Store().Summary()));
-    if (errors.empty()) return unchangedFiles;
+                          packs.size(), rightFiles.size(), DataPak::Store().Summary()));
+    if (errors.empty()) return rightFiles;
     const std::string text = fmt::format("{} แพ็กโหลดไม่สำเร็จ ({})", errors.size(), errors.front());
     if (_hasFailedInVain) throw WastedDownloadException(text);
     throw IoException(text);
@@ -154,6 +152,14 @@ bool PackDownload::IsInPlace(const Pack& pack) const {
     return Trim(DataBundles::TextOf(store.HashPath(pack.Group), _stop)) == pack.Hash &&
            Files::Exists(store.PakPath(pack.Group)) && Files::Exists(store.IdxPath(pack.Group)) &&
            Files::Exists(ListPath(pack.Group));
+}
+
+bool PackDownload::HasListedContent(const Pack& pack, const std::string& list) const {
+    const PackStore& store = DataPak::Store();
+    const std::string index = DataBundles::TextOf(store.IdxPath(pack.Group), _stop);
+    return Files::Size(store.PakPath(pack.Group)) == pack.Size &&
+           ShortHash(ByteBuffer(list.begin(), list.end())) == pack.ListHash &&
+           DataCdn::IdxMatches(ByteBuffer(index.begin(), index.end()), list, pack.Size);
 }
 
 std::string PackDownload::FetchPack(const Pack& pack) {
@@ -266,25 +272,9 @@ PackDownload::Contents PackDownload::FetchContents(const Pack& pack) {
     contents.Index = get(
         indexName, DataCdn::Key(pack.Hash, pack.Size, indexName), pack.IdxSize,
         [&](const ByteBuffer& bytes) { return DataCdn::IdxMatches(bytes, contents.List, pack.Size); },
-        [&](const ByteBuffer& bytes) {
-            return HasListedFiles(bytes, contents.List, pack.Size) && !IsReplaced(pack);
-        },
+        [&](const ByteBuffer& bytes) { return HasListedFiles(bytes, contents.List, pack.Size); },
         "does not match its list");
     return contents;
-}
-
-bool PackDownload::IsReplaced(const Pack& pack) {
-    std::vector<Pack> packs;
-    try {
-        packs = ParseIndex(GetText("/paks/index.txt"));
-    } catch (const IoException& error) {
-        // Otherwise, good packs would fail if the server is busy.
-        Log::Warning(fmt::format("data packs: {}", error.what()));
-        return false;
-    }
-    return std::ranges::none_of(packs, [&pack](const Pack& current) {
-        return current.Group == pack.Group && current.Hash == pack.Hash;
-    });
 }
 
 void PackDownload::FailInVain(const std::string& error) {

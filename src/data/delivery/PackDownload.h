@@ -21,10 +21,11 @@ class PackDownload {
     PackDownload(std::string host, std::atomic<std::int64_t>& got, std::stop_token stop)
         : _host(std::move(host)), _got(got), _stop(std::move(stop)) {}
 
-    // Downloads all packs that are missing or outdated, and returns the files of all packs that no patch has
-    // changed since their download. Returns nothing if the server's list of packs is empty or cannot be
-    // fetched, or if this device does not use packs. Throws an IoException if a pack could not be downloaded,
-    // after trying the others: a WastedDownloadException if any of them has failed in vain.
+    // Downloads all packs that are missing or outdated. Returns the files in packs that certainly have the
+    // listed content; the caller must check all others. Returns nothing if the server's list of packs is
+    // empty or cannot be fetched, or if this device does not use packs. Throws an IoException if a pack could
+    // not be downloaded, after trying the others: a WastedDownloadException if any of them has failed in
+    // vain.
     //
     // Sets `size` to the size of all packs. `space` is the space that the caller needs for other files. If
     // the disk does not have enough for everything, throws a NoSpaceException and downloads nothing; `space`
@@ -47,6 +48,12 @@ class PackDownload {
 
     // Whether the device has this pack, possibly with files that patches have appended.
     bool IsInPlace(const Pack& pack) const;
+    // Whether the files of a pack on the device certainly have the listed content, so that nobody needs to
+    // read them. This is not certain if a patch has changed the pack, if the server has no hash of the list,
+    // or if the files are not in the order of the list. Their index may then belong to another version of the
+    // pack, in which the files have the same sizes, but other places: while somebody copies a new version to
+    // the server, it may have the new index and the old pack.
+    bool HasListedContent(const Pack& pack, const std::string& list) const;
     // Checks the disk as FetchPacks describes. If the packs fit only in place of their old versions, deletes
     // these first.
     void MakeSpace(const std::vector<Pack>& packs, NeededSpace& space) const;
@@ -62,10 +69,6 @@ class PackDownload {
     // one of them, or if they do not match the pack, for example because the server has published a new
     // version in the meantime.
     Contents FetchContents(const Pack& pack);
-    // Whether the server has published another version of the pack since this download began. An index that
-    // it has just sent then belongs to that version. The index alone cannot tell: its files may have the same
-    // sizes, but other places. Returns false if the server cannot say it right now.
-    bool IsReplaced(const Pack& pack);
 
     // Throws a WastedDownloadException, and makes FetchPacks throw one, even if it gets the error of another
     // thread instead.
