@@ -8,8 +8,8 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
-#include <future>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <thread>
 
@@ -182,20 +182,20 @@ TEST_F(DeviceLife, DoesNotMistakeAPatchedPackForTheServersPack) {
 }
 
 // Otherwise, the packs would arrive so slowly over a slow connection that the app would stop using the CDN.
-TEST_F(DeviceLife, DownloadsALargeListAfterItsPack) {
+TEST_F(DeviceLife, DownloadsALargeListBeforeItsPack) {
     for (int i = 0; i < 1000; ++i) City[fmt::format("field/kr/{:040}.zvt", i)] = {1};
     Publish("one");
-    std::atomic<bool> hasPack = false, isListEarly = false;
+    std::atomic<bool> hasList = false, isPackEarly = false;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
-        if (path == "/paks/field_kr.pak") {
+        if (path == "/paks/field_kr.list") {
             std::this_thread::sleep_for(std::chrono::milliseconds(500));
-            hasPack = true;
+            hasList = true;
         }
-        if (path == "/paks/field_kr.list") isListEarly = !hasPack;
+        if (path == "/paks/field_kr.pak") isPackEarly = !hasList;
     });
     Start();
-    EXPECT_TRUE(hasPack);
-    EXPECT_FALSE(isListEarly);
+    EXPECT_TRUE(hasList);
+    EXPECT_FALSE(isPackEarly);
 }
 
 TEST_F(DeviceLife, AcceptsPacksWhoseFilesAreInAnotherOrder) {
@@ -227,7 +227,33 @@ TEST_F(DeviceLife, AcceptsPacksWhoseFilesAreInAnotherOrder) {
     }
 }
 
+// Otherwise, the player would pay for most of the game twice.
+TEST_F(DeviceLife, StopsDownloadingPacksThatTheServerHasReplaced) {
+    City = RandomGameFiles(10'000);
+    const auto changeAllPacks = [this](const std::string& version) {
+        for (const char* group : {"cars", "decals", "effect", "glass", "lamps", "person", "plates", "tree",
+                                  "ui", "ui4x", "wheels", "xref"})
+            City[fmt::format("{}/big", group)] = MadeUpBytes(version + group, 300'000);
+        Publish(version);
+    };
+    changeAllPacks("one");
+    std::mutex packMutex;  // lets no pack arrive while the server publishes
+    std::atomic<int> packs = 0;
+    Server.ChangeResponses([&](const std::string& path, DataServer::Response&) {
+        if (!path.ends_with(".pak")) return;
+        const std::scoped_lock lock(packMutex);
+        if (packs == 2) changeAllPacks("two");
+        ++packs;
+    });
+    Start();
+    ASSERT_GT(packs, 2);
+    ExpectAll("after the first run");
+    // The game has 3.7 MB. Until the server publishes, the app requests at most five packs of 0.3 MB.
+    EXPECT_LT(Server.TakeSentBytes(), 5'500'000) << End.Log;
+}
+
 TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
+    City = RandomGameFiles(100'000);  // the app requests a small pack and its list at the same time
     Publish("one");
     std::atomic<bool> hasPublished = false, breaks = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
@@ -255,12 +281,8 @@ TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
-    std::promise<void> indexRequested;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
-        if (path == "/paks/field_kr.idx" && !hasPublished) indexRequested.set_value();
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
-        // Otherwise the index of the next version could be the first fault that the device notices.
-        indexRequested.get_future().wait_for(std::chrono::seconds(30));
         response.CutAt = 50'000;  // the next version of the pack is shorter than this
         Publish("two");
         hasPublished = true;

@@ -176,16 +176,16 @@ std::string PackDownload::FetchPack(const Pack& pack) {
     Files::Replace(partHash, pack.Hash);
     // Create the file now, because nothing is downloaded for an empty pack.
     FileHandle(part, FileHandle::Mode::Append);
-    // If the server is far away, it saves time to download the list and the index at the same time as the
-    // pack. But on a slow connection, large ones would slow the packs down so much that the CDN seems to be
-    // at fault.
-    constexpr std::int64_t mostParallelBytes = 64 << 10;
-    const bool isParallel = pack.ListSize + pack.IdxSize <= mostParallelBytes;
+    // If the server has published a new version in the meantime, the list or the index shows it. So get them
+    // first, before the player pays for a pack in vain. But for a small pack, it matters more that a request
+    // to a distant server takes time, so get all three at once.
+    constexpr std::int64_t mostParallelBytes = 256 << 10;
+    const bool isParallel = pack.Size + pack.ListSize + pack.IdxSize <= mostParallelBytes;
     Contents contents;
     const auto fetchContents = [&] { contents = FetchContents(pack); };
+    if (!isParallel) fetchContents();
     RunOnThreads({{"PackBytes", 1, [&] { DownloadPack(pack, part); }},
                   {"PackIndex", isParallel ? 1 : 0, fetchContents}});
-    if (!isParallel) fetchContents();
 
     // The hash file gets its final name last, because a pack without it counts as missing. Everything that
     // needs disk space is written before the new pack replaces the old one, so that a full disk causes no
