@@ -23,7 +23,8 @@ class KqfTile {
         // Whether the texture has holes, as that of a fence. A texture name that ends in "@" means the same.
         bool Alpha = false;
         std::vector<Platform::Vec3> Positions;
-        // Positions in the texture (usually Uv) and in the light map. (0, 0) is their upper left corner.
+        // Positions in the texture and in the light map; some files have them in the other order. (0, 0) is
+        // the upper left corner of both.
         std::vector<Platform::Vec2> Uv, Uv2;
         // Three indices into Positions for each triangle. They may be out of range.
         std::vector<std::int32_t> Indices;
