@@ -14,6 +14,7 @@
 #include <memory>
 
 #include "base/Errors.h"
+#include "base/Forever.h"
 
 namespace Velmora::Platform {
 
@@ -22,7 +23,7 @@ namespace {
 // This list is never destroyed, because components that are destroyed when the process ends may still use
 // their module.
 std::vector<std::unique_ptr<Module>>& Modules() {
-    static auto& modules = *new std::vector<std::unique_ptr<Module>>;
+    static auto& modules = Forever<std::vector<std::unique_ptr<Module>>>();
     return modules;
 }
 
