@@ -8,6 +8,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -248,12 +249,11 @@ TEST_F(DeviceLife, StopsDownloadingPacksThatTheServerHasReplaced) {
     Start();
     ASSERT_GT(packs, 2);
     ExpectAll("after the first run");
-    // The game has 3.7 MB. Until the server publishes, the app requests at most five packs of 0.3 MB.
-    EXPECT_LT(Server.TakeSentBytes(), 5'500'000) << End.Log;
+    // The game has 3.7 MB. Until the app notices the new version, it requests at most eight packs of 0.3 MB.
+    EXPECT_LT(Server.TakeSentBytes(), 6'300'000) << End.Log;
 }
 
 TEST_F(DeviceLife, DoesNotMixVersionsIfTheServerPublishesDuringADownload) {
-    City = RandomGameFiles(100'000);  // the app requests a small pack and its list at the same time
     Publish("one");
     std::atomic<bool> hasPublished = false, breaks = true;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
@@ -281,8 +281,12 @@ TEST_F(DeviceLife, GivesUpAPackThatTheServerNoLongerHas) {
     City.erase("field/kr/2.zvt");
     City["field/kr/1.zvt"] = MadeUpBytes("short", 100);
     std::atomic<bool> publishes = true, hasPublished = false;
+    std::promise<void> indexRequested;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
+        if (path == "/paks/field_kr.idx" && !hasPublished) indexRequested.set_value();
         if (path != "/paks/field_kr.pak" || !publishes.exchange(false)) return;
+        // Otherwise the index of the next version could be the first fault that the device notices.
+        indexRequested.get_future().wait_for(std::chrono::seconds(30));
         response.CutAt = 50'000;  // the next version of the pack is shorter than this
         Publish("two");
         hasPublished = true;
@@ -339,6 +343,7 @@ TEST_F(DeviceLife, DownloadsPacksAgainThatArriveWrong) {
 TEST_F(DeviceLife, WaitsLongerAfterEachDownloadInVain) {
     Publish("one");
     std::atomic<int> tries = 0;  // that have ended
+    std::atomic<int> packs = 0;  // that the server has sent
     std::atomic<std::int64_t> lastFailure = Clock::Milliseconds(), longestPause = 0;
     Server.ChangeResponses([&](const std::string& path, DataServer::Response& response) {
         if (path.starts_with("/manifest2"))
@@ -348,12 +353,16 @@ TEST_F(DeviceLife, WaitsLongerAfterEachDownloadInVain) {
             ++tries;
         }
         // A wrong pack counts even if the first error is that the server is too busy to send its list.
-        if (tries == 0 && path == "/paks/cars.pak") response.Body[0] ^= 1;
+        if (path == "/paks/cars.pak") {
+            ++packs;
+            if (tries < 2) response.Body[0] ^= 1;
+        }
         if (tries == 0 && path == "/paks/cars.list") response.Status = 503;
         if (tries == 1 && path == "/paks/cars.list") response.Status = 404;
     });
     Start();
     EXPECT_GE(longestPause, 9'500) << End.Log;
+    EXPECT_EQ(packs, 2) << "the pack was downloaded although its list was missing\n" << End.Log;
     ExpectAll("once the server is repaired");
 }
 

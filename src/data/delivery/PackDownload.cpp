@@ -172,15 +172,18 @@ std::string PackDownload::FetchPack(const Pack& pack) {
         _got += pack.Size;
         return DataBundles::TextOf(list, _stop);
     }
-    if (Trim(DataBundles::TextOf(partHash, _stop)) != pack.Hash) Files::Delete(part);
+    const bool isFirstTry = Trim(DataBundles::TextOf(partHash, _stop)) != pack.Hash;
+    if (isFirstTry) Files::Delete(part);
     Files::Replace(partHash, pack.Hash);
     // Create the file now, because nothing is downloaded for an empty pack.
     FileHandle(part, FileHandle::Mode::Append);
-    // If the server has published a new version in the meantime, the list or the index shows it. So get them
-    // first, before the player pays for a pack in vain. But for a small pack, it matters more that a request
-    // to a distant server takes time, so get all three at once.
-    constexpr std::int64_t mostParallelBytes = 256 << 10;
-    const bool isParallel = pack.Size + pack.ListSize + pack.IdxSize <= mostParallelBytes;
+    // If the server is far away, it saves time to download the list and the index at the same time as the
+    // pack. But on a slow connection, large ones would slow the packs down so much that the CDN seems to be
+    // at fault. And after a failure, the server may have published a new version. The list or the index then
+    // shows it before the player pays for this pack in vain.
+    constexpr std::int64_t mostParallelBytes = 64 << 10;
+    const bool isParallel =
+        isFirstTry && !_hasFailedInVain && pack.ListSize + pack.IdxSize <= mostParallelBytes;
     Contents contents;
     const auto fetchContents = [&] { contents = FetchContents(pack); };
     if (!isParallel) fetchContents();
