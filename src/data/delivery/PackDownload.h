@@ -48,11 +48,12 @@ class PackDownload {
 
     // Whether the device has this pack, possibly with files that patches have appended.
     bool IsInPlace(const Pack& pack) const;
-    // Whether the files of a pack on the device certainly have the listed content, so that nobody needs to
-    // read them. This is not certain if a patch has changed the pack, if the server has no hash of the list,
-    // or if the files are not in the order of the list. Their index may then belong to another version of the
-    // pack, in which the files have the same sizes, but other places: while somebody copies a new version to
-    // the server, it may have the new index and the old pack.
+    // Whether the files of a pack on the device have the listed content, so that nobody needs to read them.
+    // Returns false if this is not certain: if a patch has changed the pack, if the server has no hash of the
+    // list, or if the files are not in the order of the list. Their index may then belong to another version
+    // of the pack, in which the files have the same sizes, but other places: while somebody copies a new
+    // version to the server, it may have the new index and the old pack. This function cannot notice that if
+    // the new version is in the order of the list, and only the old one is not.
     bool HasListedContent(const Pack& pack, const std::string& list) const;
     // Checks the disk as FetchPacks describes. If the packs fit only in place of their old versions, deletes
     // these first.
