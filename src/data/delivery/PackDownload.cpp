@@ -156,10 +156,13 @@ bool PackDownload::IsInPlace(const Pack& pack) const {
 
 bool PackDownload::HasListedContent(const Pack& pack, const std::string& list) const {
     const PackStore& store = DataPak::Store();
+    const auto bytesOf = [](const std::string& text) {
+        return std::span(reinterpret_cast<const std::uint8_t*>(text.data()), text.size());
+    };
+    // Read the index first, because TextOf waits as long as the disk does not answer.
     const std::string index = DataBundles::TextOf(store.IdxPath(pack.Group), _stop);
-    return Files::Size(store.PakPath(pack.Group)) == pack.Size &&
-           ShortHash(ByteBuffer(list.begin(), list.end())) == pack.ListHash &&
-           DataCdn::IdxMatches(ByteBuffer(index.begin(), index.end()), list, pack.Size);
+    return Files::Size(store.PakPath(pack.Group)) == pack.Size && ShortHash(bytesOf(list)) == pack.ListHash &&
+           DataCdn::IdxMatches(bytesOf(index), list, pack.Size);
 }
 
 std::string PackDownload::FetchPack(const Pack& pack) {

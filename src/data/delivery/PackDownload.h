@@ -21,11 +21,11 @@ class PackDownload {
     PackDownload(std::string host, std::atomic<std::int64_t>& got, std::stop_token stop)
         : _host(std::move(host)), _got(got), _stop(std::move(stop)) {}
 
-    // Downloads all packs that are missing or outdated. Returns the files in packs that certainly have the
-    // listed content; the caller must check all others. Returns nothing if the server's list of packs is
-    // empty or cannot be fetched, or if this device does not use packs. Throws an IoException if a pack could
-    // not be downloaded, after trying the others: a WastedDownloadException if any of them has failed in
-    // vain.
+    // Downloads all packs that are missing or outdated. Returns the files of those packs that nobody needs to
+    // check (HasListedContent); the caller must check all other files. Returns nothing if the server's list
+    // of packs is empty or cannot be fetched, or if this device does not use packs. Throws an IoException if
+    // a pack could not be downloaded, after trying the others: a WastedDownloadException if any of them has
+    // failed in vain.
     //
     // Sets `size` to the size of all packs. `space` is the space that the caller needs for other files. If
     // the disk does not have enough for everything, throws a NoSpaceException and downloads nothing; `space`
